@@ -159,7 +159,17 @@ export const Environment = {
   ecbPrivacyPolicy: 'https://www.ecb.co.uk/privacy-policy',
 
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
-  contactEmailKey: '',
+  contactEmailKey: 'c2FsdG1hcnNoLWNsdWIhIQ==',
+
+  /**
+   * What only some clubs have on their public sites, by their codes: the look of a help centre, and forms that send to
+   * where the club keeps the addresses of who wants its letters.
+   */
+  siteExtras: {
+    helpCentre: 'brivel',
+    newsletterA: { club: '', action: '' },
+    newsletterB: { club: '', action: '' },
+  },
 
   /** The product's public site, for visitors. */
   publicSite: '',

@@ -27,5 +27,5 @@ export const staticPaths: Paths = {
     }
   },
   /** Public keys, by the list that a club's site belongs to. */
-  'GET /brivel/data/recpatchKeys.json': () => ({ default: 'local-site-key' }),
+  'GET /brivel/data/recpatchKeys.json': () => ({ default: '' }),
 };

@@ -1,1 +1,121 @@
-// What a published page can do beyond being read. Without it all texts are there.
+// What every published page can do beyond being read. Without it all texts are there.
+
+/** The menu shows where the visitor is. */
+for (const link of document.querySelectorAll('.menu a[href]')) {
+  const isHere =
+    link.getAttribute('href') !== '#' &&
+    link.pathname.replace(/\/$/, '') === location.pathname.replace(/\/$/, '');
+  if (isHere && !link.matches('.menu-club, .join')) link.setAttribute('aria-current', 'page');
+}
+
+/** A tap on what only holds others opens it, also without a mouse. */
+for (const link of document.querySelectorAll('.has-menu > a[href="#"]')) {
+  link.addEventListener('click', (event) => event.preventDefault());
+}
+const panel = document.querySelector('.menu-panel');
+document.addEventListener('click', ({ target }) => {
+  if (panel?.open && (!panel.contains(target) || target.closest('nav a'))) panel.open = false;
+});
+
+/** Says something for a moment. */
+function say(text) {
+  const note = document.createElement('p');
+  note.className = 'said';
+  note.role = 'status';
+  note.textContent = text;
+  document.body.append(note);
+  setTimeout(() => note.remove(), 3000);
+}
+
+for (const link of document.querySelectorAll('[data-copy]')) {
+  link.addEventListener('click', async (event) => {
+    event.preventDefault();
+    if (navigator.share && matchMedia('(pointer: coarse)').matches) {
+      await navigator.share({ title: document.title, url: link.href }).catch(() => undefined);
+      return;
+    }
+    await navigator.clipboard.writeText(link.href);
+    say('The link is copied.');
+  });
+}
+
+/** Opens what lies over the page. It closes by its cross, beside it and with Escape, and the focus goes back. */
+function open(layer, onClose = () => undefined) {
+  const before = document.activeElement;
+  layer.classList.add('show');
+  layer.querySelector('input, [data-bs-dismiss], button')?.focus();
+  const close = () => {
+    layer.classList.remove('show');
+    removeEventListener('keydown', onKey);
+    layer.onclick = null;
+    onClose();
+    before?.focus();
+  };
+  const onKey = ({ key }) => key === 'Escape' && close();
+  addEventListener('keydown', onKey);
+  layer.onclick = ({ target }) => {
+    if (target === layer || target.closest('.close-pop, .close-modal')) close();
+  };
+  return close;
+}
+
+/** Films play over the page, on the players' fixed addresses. */
+const cinema = document.querySelector('#modal-video');
+for (const mark of document.querySelectorAll('[data-film]')) {
+  mark.addEventListener('click', (event) => {
+    const [, service, id] = /^(youtube|vimeo)_([\w-]+)$/.exec(mark.dataset.film) ?? [];
+    const player = document.querySelector(`meta[name="${service}-player"]`)?.content;
+    if (!player || !cinema) return;
+    event.preventDefault();
+    const frame = document.createElement('iframe');
+    frame.src = `${player}/${id}`;
+    frame.allow = 'autoplay; fullscreen; picture-in-picture';
+    frame.title = 'Film';
+    const place = cinema.querySelector('.embed-container');
+    place.replaceChildren(frame);
+    open(cinema, () => place.replaceChildren());
+  });
+}
+
+/** Proves that a person writes, where the site has a key for that. */
+function proof(action) {
+  const { key } = document.querySelector('script[data-key]')?.dataset ?? {};
+  if (!key || !window.grecaptcha) return Promise.resolve(`person:${action}`);
+  return new Promise((done) => grecaptcha.ready(() => done(grecaptcha.execute(key, { action }))));
+}
+
+/** Visitors write to a member, whose address they never see. */
+const pop = document.querySelector('.contact-pop');
+for (const card of document.querySelectorAll('a[targetid]')) {
+  card.addEventListener('click', (event) => {
+    event.preventDefault();
+    if (!pop) return;
+    const form = pop.querySelector('form');
+    const note = form.querySelector('[role="status"]');
+    const name = card.querySelector('strong')?.textContent.trim();
+    pop.querySelector('strong').textContent = name ? `Write to ${name}` : 'Write a message';
+    note.textContent = '';
+    const close = open(pop);
+    form.onsubmit = async (submitted) => {
+      submitted.preventDefault();
+      const button = form.querySelector('.button-brand');
+      button.disabled = true;
+      try {
+        const body = new URLSearchParams({
+          u: card.getAttribute('targetid'),
+          c: pop.dataset.club,
+          recaptchaToken: await proof('ContactUser'),
+          dataMap: JSON.stringify(Object.fromEntries(new FormData(form))),
+        });
+        const answer = await fetch(form.action, { method: 'POST', body });
+        if (!answer.ok || (await answer.text()) === 'error') throw new Error(answer.statusText);
+        form.reset();
+        close();
+        say('Your message is on its way.');
+      } catch {
+        note.textContent = 'That did not work. Please try again in a moment.';
+      }
+      button.disabled = false;
+    };
+  });
+}

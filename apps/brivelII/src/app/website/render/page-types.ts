@@ -3,9 +3,14 @@ import type { SitePageComponent, SitePartComponent } from './site-component';
 
 type Load<Piece> = () => Promise<Type<Piece>>;
 
+const written = () => import('./components/diy-content.component').then((m) => m.DIYContentComponent);
+
 /** What draws the pages of a template. */
 export const templates: Record<string, Load<SitePageComponent>> = {
   '404': () => import('./components/club-404.component').then((m) => m.Club404Component),
+  Information: written,
+  News: written,
+  'News article': written,
 };
 
 /** The pages that have no record of their own, by their address. */

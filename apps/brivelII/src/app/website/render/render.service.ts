@@ -59,8 +59,8 @@ export class RenderService {
     const { page, load } = await this.find(path);
     const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
     const isHorizontal = !!menu.settings?.horizontal;
-    const { document, extra } = await this.drawing.draw(await load(), inputs, (piece, markup) => ({
-      document: this.document(piece, markup, club, siteSettings, isHorizontal),
+    const { document, extra } = await this.drawing.draw(await load(), inputs, async (piece, markup) => ({
+      document: this.document(piece, await piece.polish(markup), club, siteSettings, isHorizontal),
       extra: piece.extraFile(),
     }));
     if (!preview) {

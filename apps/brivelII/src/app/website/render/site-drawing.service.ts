@@ -10,7 +10,7 @@ export class SiteDrawingService {
   async draw<Piece extends SitePageComponent | SitePartComponent, Read>(
     component: Type<Piece>,
     inputs: Record<string, unknown>,
-    read: (piece: Piece, markup: string) => Read,
+    read: (piece: Piece, markup: string) => Read | Promise<Read>,
   ): Promise<Read> {
     const hostElement = document.createElement('div');
     const { environmentInjector } = this;
@@ -19,7 +19,7 @@ export class SiteDrawingService {
       for (const [name, value] of Object.entries(inputs)) drawn.setInput(name, value);
       await drawn.instance.gather();
       drawn.changeDetectorRef.detectChanges();
-      return read(drawn.instance, plainMarkup(hostElement));
+      return await read(drawn.instance, plainMarkup(hostElement));
     } finally {
       drawn.destroy();
     }

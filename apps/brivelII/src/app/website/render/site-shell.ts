@@ -64,6 +64,9 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
     `<meta property="og:url" content="${site}!path">`,
     `<meta property="og:image" content="${site}--replace--image--path--">`,
     '<meta name="twitter:card" content="summary_large_image">',
+    // The site's script plays films there and nowhere else.
+    `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
+    `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(mediaAddress(icon))}">`] : []),
     `<link rel="preload" href="${styles}/fonts/mona-sans-latin-wdth-normal.woff2" as="font" type="font/woff2" crossorigin>`,
     `<link rel="stylesheet" href="${styles}/main.css">`,
@@ -72,6 +75,12 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
     '',
   ].join('\n');
 }
+
+/** Tells people from machines where visitors can write to somebody. Nothing without a key. */
+export const humanScript = (key: string): string =>
+  /^[\w-]+$/.test(key)
+    ? `<script src="https://www.google.com/recaptcha/api.js?render=${key}" data-key="${key}" defer></script>`
+    : '';
 
 /** What every page ends with: the player of its films, and the site's scripts. */
 export const bodyEnd = [

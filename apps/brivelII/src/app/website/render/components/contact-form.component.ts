@@ -1,12 +1,19 @@
 import { Component } from '@angular/core';
+import { Environment } from '@common/environment';
 import { SitePartComponent } from '../site-component';
 
 /** The form in which a visitor writes to a member. The site's script opens it from the card of who can be written to. */
 @Component({
   selector: 'app-contact-form',
   template: `
-    <div class="contact-pop" role="dialog" aria-modal="true" aria-label="Write a message">
-      <form class="contact-form bg-white" method="post">
+    <div
+      class="contact-pop"
+      role="dialog"
+      aria-modal="true"
+      aria-label="Write a message"
+      [attr.data-club]="currentClub().club"
+    >
+      <form class="contact-form bg-white" method="post" [attr.action]="action">
         <div class="contact-pop-head">
           <strong></strong>
           <button type="button" class="close-pop" aria-label="Close"><i class="icon-close"></i></button>
@@ -28,4 +35,6 @@ import { SitePartComponent } from '../site-component';
     </div>
   `,
 })
-export class ContactFormComponent extends SitePartComponent {}
+export class ContactFormComponent extends SitePartComponent {
+  protected readonly action = `${Environment.webHost}/brivel/Websites/ContactUser.do`;
+}

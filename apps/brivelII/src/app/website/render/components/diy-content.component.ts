@@ -1,0 +1,192 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { EmailService } from '@app/shared/data/email.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Environment } from '@common/environment';
+import { hasScore } from '@common/scores';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { ContentBlock, PageLayout } from '@common/wire/website';
+import { isMissing, SiteFilesReader } from '../../data/site-files';
+import { videoOf } from '../../data/site-video';
+import { loaded } from '../loaded';
+import { PublishedBlockComponent } from '../published-block.component';
+import { RecaptchaKeyService } from '../recaptcha-key.service';
+import { cssPicture, outside, pageAddress, safeColour } from '../site-address';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
+import { refusedToBeNamed, SiteMembersService } from '../site-members.service';
+import { humanScript } from '../site-shell';
+import { include } from '../template-tags';
+
+interface LetterField {
+  name: string;
+  label: string;
+  type?: 'email';
+}
+const fieldsA: LetterField[] = [
+  { name: 'name', label: 'Name' },
+  { name: 'email', label: 'Email', type: 'email' },
+  { name: 'club', label: 'Club Name' },
+];
+const fieldsB: LetterField[] = [
+  { name: 'EMAIL', label: 'Email Address', type: 'email' },
+  { name: 'FNAME', label: 'First Name' },
+  { name: 'LNAME', label: 'Last Name' },
+];
+
+/** Information pages, articles and match reports: what people write themselves. */
+@Component({
+  selector: 'app-diy-content',
+  imports: [
+    DateTimePipe,
+    PublishedBlockComponent,
+    SafePipe,
+    SiteEventComponent,
+    SiteFrameComponent,
+    SiteHtmlPipe,
+    SiteResultComponent,
+  ],
+  templateUrl: './diy-content.component.html',
+})
+export class DIYContentComponent extends SitePageComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly emails = inject(EmailService);
+  private readonly events = inject(EventFixtureService);
+  private readonly files = inject(SiteFilesReader);
+  private readonly labels = inject(ContactLabelService);
+  private readonly recaptchaService = inject(RecaptchaKeyService);
+  private readonly members = inject(SiteMembersService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  private recaptchKey = '';
+  protected readonly templateData = signal<PageLayout | undefined>(undefined);
+  protected readonly people = signal<ReadonlyMap<number, Contact>>(new Map());
+  /** What a report is about. */
+  protected readonly event = signal<EventFixture | undefined>(undefined);
+  protected readonly team = signal('');
+  protected readonly sportCodeId = signal(-1);
+  protected readonly isPlayed = computed(() => {
+    const event = this.event();
+    return !!event && hasScore(event);
+  });
+  /** Clubs decide whether events have pages. */
+  protected readonly hasEventPages = computed(() => !!this.club().sitesData?.sitesContent?.publishedEvents);
+
+  protected readonly isArticle = computed(() => this.page().template !== 'Information');
+  protected readonly parts = computed(() => this.templateData()?.subPages ?? []);
+  protected readonly hasMenu = computed(() => this.parts().length > 1 || !!this.parts()[0]?.menuText);
+  protected readonly author = computed(() => this.people().get(this.authorId()));
+  protected readonly source = computed(() => {
+    const { bannerImageUrl } = this.page();
+    const own = bannerImageUrl === 'null' ? '' : bannerImageUrl;
+    return own || this.siteSettings().defaultHeaderImage || this.club().bannerImage;
+  });
+  protected readonly headerImage = computed(() => cssPicture(this.source()));
+  protected readonly picture = computed(() => this.source() && mediaAddress(this.source()));
+  protected readonly tabColour = computed(() => {
+    const colour = safeColour(this.page().data['tabColour'] as string | undefined);
+    return colour ? `${colour} !important` : null;
+  });
+  protected readonly isHelpCentre = computed(() => this.club().club === Environment.siteExtras.helpCentre);
+  /** A form in which visitors ask for the club's letters. */
+  protected readonly newsletter = computed(() => {
+    if (this.page().url !== 'newsletter') return undefined;
+    const { newsletterA, newsletterB } = Environment.siteExtras;
+    const isHere = ({ club }: { club: string }) => !!club && club === this.club().club;
+    if (isHere(newsletterA)) return { action: outside(newsletterA.action), fields: fieldsA };
+    return isHere(newsletterB) ? { action: outside(newsletterB.action), fields: fieldsB } : undefined;
+  });
+  protected readonly film = computed(() => {
+    const { id, player } = videoOf(this.templateData()?.videoFileName ?? '_');
+    const host = player === 'youtube' ? Environment.youtubePlayer : Environment.vimeoPlayer;
+    return /^[\w-]+$/.test(id) ? `${host}/${id}` : undefined;
+  });
+  protected readonly mail = computed(() => `mailto:?subject=${encodeURIComponent(this.page().title)}`);
+  protected readonly address = computed(() => pageAddress(this.page().url));
+  protected readonly latestNews = include('latestNews');
+
+  get bodyClass(): string {
+    return this.isArticle() ? 'article-page' : 'info-page';
+  }
+
+  /** Addresses of members become links that write to them without showing where. */
+  override polish(markup: string): Promise<string> | string {
+    return markup.includes('@') ? this.book.emailToWebLink(markup) : markup;
+  }
+
+  override scripts(): string {
+    return humanScript(this.recaptchKey);
+  }
+
+  override async gather(): Promise<void> {
+    this.recaptchKey = await this.recaptchaService.getKey(this.club()).catch((error: unknown) => {
+      // The webmaster sees the page all the same; visitors keep the old one, where the forms work.
+      if (this.preview()) return '';
+      throw error;
+    });
+    const layout = await this.layout();
+    const shown = this.isArticle() ? layout?.subPages.slice(0, 1) : layout?.subPages;
+    const entries = (shown ?? []).flatMap(({ blocks }) =>
+      blocks.flatMap((block) => (block.type === 'CONTACTS' ? block.blockData : [])),
+    );
+    this.templateData.set(layout && { ...layout, subPages: await this.withKeys(shown ?? []) });
+    const author = this.isArticle() ? [this.authorId()] : [];
+    // Asked anew for each page: who has refused since the last time goes.
+    const members = await this.members.of([...entries.map(({ userAccountId }) => userAccountId), ...author]);
+    this.people.set(new Map([...members].filter(([, member]) => !refusedToBeNamed(member))));
+    const { eventFixtureId } = this.page().data;
+    if (eventFixtureId) await this.findEvent(eventFixtureId);
+  }
+
+  private async findEvent(eventFixtureId: number): Promise<void> {
+    const event = await this.events.getEventFixture(eventFixtureId);
+    if (!event) return;
+    const teams = this.utils.calcEvContactLabels(
+      event,
+      await loaded(this.labels.allContactLabels, 'The teams'),
+    );
+    this.event.set(event);
+    this.team.set(teams[0]?.name ?? '');
+    this.sportCodeId.set(this.utils.calcSportCode(this.club(), teams));
+  }
+
+  private authorId(): number {
+    return Number(this.templateData()?.authorId) || this.page().authorId || 0;
+  }
+
+  /** Nobody has written some pages yet. A text that can't be read now is another thing: then the old page stays. */
+  private async layout(): Promise<PageLayout | undefined> {
+    const { srcUrl } = this.page().data;
+    if (!srcUrl) return undefined;
+    try {
+      return JSON.parse(await this.files.readText(this.club(), `${srcUrl}.json`)) as PageLayout;
+    } catch (error) {
+      if (isMissing(error)) return undefined;
+      throw new Error('The text of the page could not be read');
+    }
+  }
+
+  /** With what stands for each member who can be written to. */
+  private async withKeys(parts: PageLayout['subPages']): Promise<PageLayout['subPages']> {
+    const withKey = async (block: ContentBlock): Promise<ContentBlock> => {
+      if (block.type !== 'CONTACTS') return block;
+      const entries = block.blockData.map(async (entry) =>
+        entry.canMessage
+          ? { ...entry, encryptId: await this.emails.getEmbedEncryptedId(entry.userAccountId) }
+          : entry,
+      );
+      return { ...block, blockData: await Promise.all(entries) };
+    };
+    return Promise.all(
+      parts.map(async (part) => ({ ...part, blocks: await Promise.all(part.blocks.map(withKey)) })),
+    );
+  }
+}

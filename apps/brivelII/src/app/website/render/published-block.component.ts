@@ -1,0 +1,48 @@
+import { Component, input } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
+import type { Contact } from '@common/wire/contacts';
+import type { BlockImage, ContentBlock } from '@common/wire/website';
+import type { TableData } from '../data/table-block';
+import { cssPicture, linkAddress, outside, safeColour } from './site-address';
+import { SiteFilmComponent } from './site-film.component';
+import { SiteHtmlPipe } from './site-html.pipe';
+import { SitePersonComponent } from './site-person.component';
+
+/** One piece of what the author of a page put into it. */
+@Component({
+  selector: 'app-published-block',
+  imports: [SiteFilmComponent, SiteHtmlPipe, SitePersonComponent],
+  templateUrl: './published-block.component.html',
+})
+export class PublishedBlockComponent {
+  readonly block = input.required<ContentBlock>();
+  /** Whose cards may be shown. */
+  readonly people = input<ReadonlyMap<number, Contact>>(new Map());
+
+  protected readonly link = linkAddress;
+  protected readonly picture = cssPicture;
+  protected readonly colour = safeColour;
+  protected readonly anchor = toAnchorText;
+
+  protected size({ length }: readonly unknown[]): string {
+    return `imageSize${length > 4 ? 3 : length}`;
+  }
+
+  protected columns({ length }: readonly unknown[]): string {
+    const width = length === 1 ? 12 : length === 2 || length === 4 ? 6 : 4;
+    return `col-lf-${width} col-md-${width} col-sm-12 col-12`;
+  }
+
+  protected isVideo({ tags }: BlockImage): boolean {
+    return tags?.[0] === 'video';
+  }
+
+  protected asTable(data: Pick<TableData, 'data'>): TableData {
+    return data as TableData;
+  }
+
+  protected document(source: string): string | null {
+    return outside(mediaAddress(siteMediaFile(source)));
+  }
+}

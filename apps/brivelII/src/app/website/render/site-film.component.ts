@@ -1,0 +1,28 @@
+import { Component, computed, input } from '@angular/core';
+import { videoOf } from '../data/site-video';
+
+/** A film's sign on its still. The site's script plays the film in its place; without scripts it opens where it lies. */
+@Component({
+  selector: 'app-site-film',
+  template: `
+    @if (film(); as film) {
+      <a
+        class="video-mark"
+        [attr.href]="film.page"
+        [attr.data-film]="film.player + '_' + film.id"
+        target="_blank"
+        rel="noopener"
+        aria-label="Play the film"
+      ></a>
+    }
+  `,
+})
+export class SiteFilmComponent {
+  readonly fileName = input.required<string>();
+  protected readonly film = computed(() => {
+    const { id, player } = videoOf(this.fileName());
+    if (!/^[\w-]+$/.test(id)) return undefined;
+    const page = player === 'youtube' ? `https://www.youtube.com/watch?v=${id}` : `https://vimeo.com/${id}`;
+    return { id, player, page };
+  });
+}

@@ -1,0 +1,133 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { isCancelled, startOf } from '@common/events';
+import { CRICKET, hasScore, outcomeOf, scoreText } from '@common/scores';
+import type { EventFixture } from '@common/wire/events';
+import { pageAddress } from './site-address';
+import { SiteHtmlPipe } from './site-html.pipe';
+
+/** Where an event has its own page on the site. */
+export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtureId}`;
+
+/** An entry of a list of what is planned: a match, a training or a social, with its date on a shirt. */
+@Component({
+  selector: 'app-site-event',
+  imports: [SiteHtmlPipe],
+  template: `
+    <li [attr.class]="kind()">
+      <a [attr.href]="href()">
+        <div class="date">
+          <b
+            >{{ month() }} <strong>{{ day() }}</strong></b
+          ><i> | </i><time [attr.datetime]="datetime()">{{ time() }}</time>
+        </div>
+        <div class="dot bg-green"></div>
+        @if (event().homeFixture !== 'Unknown' && event().eventType === 'Fixture') {
+          <div class="badge bg-brand">
+            <span [class]="event().homeFixture.toLowerCase()">{{ event().homeFixture }}</span>
+          </div>
+        }
+        <p><b [innerHTML]="team() | siteHtml"></b></p>
+        @if (event().eventType === 'Fixture') {
+          <p><span class="number">v</span> {{ event().opponent }}</p>
+        } @else {
+          <p [innerHTML]="event().title | siteHtml"></p>
+        }
+        @if (isCancelled()) {
+          <div class="cancelledWrap"><div class="ribbonCancelled"></div></div>
+        }
+      </a>
+    </li>
+  `,
+})
+export class SiteEventComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly event = input.required<EventFixture>();
+  /** Whose it is; markup. */
+  readonly team = input('');
+  /** It has a page of its own. */
+  readonly opens = input(true);
+
+  protected readonly kind = computed(() => {
+    const { eventType } = this.event();
+    return eventType === 'Fixture' ? null : eventType.toLowerCase();
+  });
+  protected readonly href = computed(() =>
+    this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
+  );
+  private readonly start = computed(() => startOf(this.event()));
+  protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
+  protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
+  protected readonly datetime = computed(() =>
+    this.dates.toFormat(this.start(), this.event().matchTime > 0 ? "yyyy-MM-dd'T'HH:mmZZ" : 'yyyy-MM-dd'),
+  );
+  protected readonly time = computed(() => {
+    const weekday = this.dates.toFormat(this.start(), 'ccc');
+    return this.event().matchTime > 0
+      ? `${weekday} ${this.dates.toFormat(this.start(), 'HH:mm')}`
+      : `${weekday}, time to follow`;
+  });
+  protected readonly isCancelled = computed(() => isCancelled(this.event()));
+}
+
+/** A match that was played: our side first, like on a scoreboard. */
+@Component({
+  selector: 'app-site-result',
+  imports: [SiteHtmlPipe],
+  template: `
+    <li>
+      <a [attr.href]="href()">
+        <div class="date">{{ date() }}</div>
+        @if (outcome(); as outcome) {
+          <div class="badge {{ outcome }}">{{ words[outcome] }}</div>
+        }
+        <p>
+          @if (showScore()) {
+            <span [class]="number()">{{ ours() }}</span>
+          }
+          <b [innerHTML]="team() | siteHtml"></b>
+        </p>
+        <p>
+          @if (showScore()) {
+            <span [class]="number()">{{ theirs() }}</span>
+          }
+          {{ event().opponent }}
+        </p>
+        @if (isCancelled()) {
+          <div class="cancelledWrap"><div class="ribbonCancelled"></div></div>
+        }
+      </a>
+    </li>
+  `,
+})
+export class SiteResultComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly event = input.required<EventFixture>();
+  /** Markup. */
+  readonly team = input('');
+  readonly sportCodeId = input(-1);
+  readonly opens = input(true);
+
+  protected readonly words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
+  protected readonly href = computed(() =>
+    this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
+  );
+  protected readonly date = computed(() => this.dates.toFormat(startOf(this.event()), 'LLL dd'));
+  protected readonly showScore = computed(() => hasScore(this.event()) && !this.isCancelled());
+  protected readonly outcome = computed(() =>
+    this.showScore() ? outcomeOf(this.event(), this.sportCodeId()) : undefined,
+  );
+  protected readonly number = computed(() =>
+    this.sportCodeId() === CRICKET ? 'number sport1012' : 'number',
+  );
+  private readonly isAway = computed(() => this.event().homeFixture === 'Away');
+  protected readonly ours = computed(() => this.score(this.isAway() ? 'awayScore' : 'homeScore'));
+  protected readonly theirs = computed(() => this.score(this.isAway() ? 'homeScore' : 'awayScore'));
+  protected readonly isCancelled = computed(() => isCancelled(this.event()));
+
+  private score(side: 'homeScore' | 'awayScore'): string {
+    return scoreText(this.event()[side]) || '0';
+  }
+}

@@ -1,0 +1,56 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, input } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import type { Contact } from '@common/wire/contacts';
+import type { BlockContact } from '@common/wire/website';
+
+/** The card of a member. With `canMessage` visitors can write to them, without learning an address. */
+@Component({
+  selector: 'app-site-person',
+  template: `
+    @if (entry().canMessage && entry().encryptId) {
+      <a class="emailWrap" href="#" [attr.targetId]="entry().encryptId">
+        <div class="avatar">
+          <ng-container *ngTemplateOutlet="portrait" />
+          <span class="email"><i class="icon-email"></i></span>
+        </div>
+        <ng-container *ngTemplateOutlet="words" />
+        <div class="emailBoxMobile" title="Write a message"><i class="icon-email"></i></div>
+      </a>
+    } @else {
+      <span class="emailWrap">
+        <div class="avatar"><ng-container *ngTemplateOutlet="portrait" /></div>
+        <ng-container *ngTemplateOutlet="words" />
+      </span>
+    }
+
+    <ng-template #portrait>
+      @if (picture(); as source) {
+        <img [attr.src]="source" alt="" loading="lazy" />
+      } @else {
+        <span class="circle">{{ initials() }}</span>
+      }
+    </ng-template>
+    <ng-template #words>
+      <div class="des">
+        <strong>{{ contact().firstName }} {{ contact().lastName }}</strong
+        ><span>{{ entry().title }}</span>
+      </div>
+    </ng-template>
+  `,
+  imports: [NgTemplateOutlet],
+})
+export class SitePersonComponent {
+  readonly entry =
+    input.required<Pick<BlockContact, 'title' | 'useProfileImage' | 'canMessage' | 'encryptId'>>();
+  readonly contact = input.required<Contact>();
+
+  protected readonly picture = computed(() => {
+    const { portraitSource, hasProfileImage } = this.contact();
+    return portraitSource && hasProfileImage && this.entry().useProfileImage && mediaAddress(portraitSource);
+  });
+  protected readonly initials = computed(() => {
+    const { firstName, lastName } = this.contact();
+    return [firstName, lastName].map((name) => Array.from(name.trim())[0] ?? '').join('');
+  });
+}
