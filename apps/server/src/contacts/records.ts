@@ -18,6 +18,7 @@ import type {
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { checkedAt } from '../registration/checked';
+import { teamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
 import { type Directory, demoAddress, directoryOf, leagueTeam, plainLabel } from './state';
 
@@ -31,7 +32,8 @@ export function labelsOf(world: World, club: string): ContactLabel[] {
   return [...labels.values()].filter((label) => label.addressBookId === addressBookId);
 }
 
-function labelOf(world: World, { teamId, club, name, kind, parentId, orderIndex }: Team): ContactLabel {
+function labelOf(world: World, team: Team): ContactLabel {
+  const { teamId, club, name, kind, parentId, orderIndex } = team;
   const { addressBookId = 0, sportCodeId = -1 } = world.clubs.get(club) ?? {};
   return {
     ...plainLabel(teamId, addressBookId, name, orderIndex),
@@ -41,6 +43,7 @@ function labelOf(world: World, { teamId, club, name, kind, parentId, orderIndex 
     displayAddressBook: kind === 'section',
     displayManagement: kind === 'group' && /committee/i.test(name),
     sportCodeId: sportOf(name) ?? sportCodeId,
+    ...(club === 'saltmarsh' && kind === 'team' && { sitesData: teamSite(world, team) }),
     ...(club === 'saltmarsh' && name === leagueTeam && { fitnessLeague: Date.now() - 30 * 86_400_000 }),
   };
 }

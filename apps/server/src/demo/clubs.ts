@@ -48,7 +48,7 @@ export function seedClubs(world: World): void {
   });
   saltmarsh.sitesData = {
     clubEmail: { general: ['hello@saltmarsh.example'], juniors: ['juniors@saltmarsh.example'] },
-    sitesContent: { publishedEvents: false, teamNews: false, promotedContent: false },
+    sitesContent: { publishedEvents: true, teamNews: false, promotedContent: true },
     siteColours: { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
     setup: { domain: 'saltmarsh.example' },
     pagesBackupTime: at(-300),

@@ -10,6 +10,7 @@ import type {
 } from '@common/wire/website';
 import { at } from '../demo/tools';
 import { scenePath } from '../demo/scenes';
+import { calendarOf } from '../events/state';
 import type { World } from '../world';
 import type { Site } from './demo';
 
@@ -37,7 +38,11 @@ export function buildSite(world: World, site: Site): void {
   const teamIds = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
   const sections = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'section');
 
-  for (const page of pagesOf(teamIds.map(({ teamId }) => teamId))) {
+  const [ground] = [...calendarOf(world, 'saltmarsh').venues.keys()];
+  for (const page of pagesOf(
+    teamIds.map(({ teamId }) => teamId),
+    ground ? [ground] : [],
+  )) {
     const sitesPageId = world.nextId('sitesPage');
     const srcUrl = page.parts && `${page.url}_template_1`;
     const record: SitePage = {
@@ -69,12 +74,13 @@ export function buildSite(world: World, site: Site): void {
       })),
     };
   }
+  feature(world, site, dravoVoucherId);
   site.files.set('menu.json', JSON.stringify(menu()));
   site.files.set('site-settings.json', JSON.stringify(settings));
   site.files.set('site-images.json', JSON.stringify(images()));
 }
 
-function pagesOf(teamIds: number[]): Written[] {
+function pagesOf(teamIds: number[], locations: number[]): Written[] {
   return [
     {
       url: '/',
@@ -83,14 +89,15 @@ function pagesOf(teamIds: number[]): Written[] {
       description:
         'Football by the estuary since 1911: eight teams, one tea hut, and room for everybody who likes a muddy boot.',
       data: {
-        showSponsors: true,
+        showSponsors: false,
         showNews: true,
-        infoText: '<p>Come and watch on Saturday. The kettle is on from half past nine.</p>',
+        infoText:
+          '<p><strong>How to join</strong></p><ol><li><span><b>Come to training</b>Juniors on Tuesday at 5.30 pm, women on Wednesday at 7 pm, men on Thursday at 7 pm.</span></li><li><span><b>Play three times for free</b>Bring boots and something to drink. We have the balls, and bibs in all sizes.</span></li><li><span><b>Stay</b>Register in two minutes: juniors pay £9 a month, adults £14. Ask us if that is difficult.</span></li></ol>',
         showInfoText: true,
         showContactUs: true,
         showFindUs: true,
         showTwitter: false,
-        locations: [],
+        locations,
         twitterHandle: '',
       },
     },
@@ -176,7 +183,7 @@ function pagesOf(teamIds: number[]): Written[] {
       name: 'Contact',
       template: 'Contact',
       description: 'Where we play and whom to ask.',
-      data: { locations: [1], phoneNumber: '01632 960 114' },
+      data: { locations, phoneNumber: '01632 960 114' },
     },
   ];
 }
@@ -194,6 +201,37 @@ function layoutOf(parts: NonNullable<Written['parts']>): PageLayout {
       ),
     })),
   };
+}
+
+/** What always stands on the first page. */
+function feature(world: World, site: Site, dravoVoucherId: number): void {
+  const items = [
+    ['Three sessions are free', 'Boots are enough. Come and see whether you like us.', 'joining'],
+    ['Summer barbecue', 'We have enough salad already. Really.', 'summer-barbecue-who-brings-what'],
+    ['Lost: one boot, left, size 43', 'The right one is lonely.', 'lost-one-boot-left-size-43'],
+  ] as const;
+  for (const [defaultOrderIndex, [title, subtext, pageUrl]] of items.entries()) {
+    const websiteFeatureId = world.nextId('websiteFeature');
+    const userAccountId = world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
+    const page = [...site.pages.values()].find(({ url }) => url === pageUrl);
+    site.features.set(websiteFeatureId, {
+      websiteFeatureId,
+      dravoVoucherId,
+      userAccountId,
+      managerId: userAccountId,
+      title,
+      subtext,
+      message: '',
+      contentType: 'article',
+      pageUrl,
+      imageUrl: page?.bannerImageUrl ?? '',
+      requested: edited,
+      activated: edited,
+      denied: -1,
+      expiry: -1,
+      defaultOrderIndex,
+    });
+  }
 }
 
 let count = 0;

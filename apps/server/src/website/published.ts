@@ -33,6 +33,11 @@ export class PublishedSite {
     return this.files.has(plain(path));
   }
 
+  /** What the scripts of a page read, such as the events of a calendar. */
+  dataFile(path: string): string | undefined {
+    return path.endsWith('-data.json') ? this.files.get(path) : undefined;
+  }
+
   hasPage(url: string): boolean {
     return this.files.has(templateOf(url));
   }

@@ -93,7 +93,8 @@ export class SiteRenderer {
         const site = publishedSite(this.world, club);
         if (!shotPath || !site.has(outputFilename)) continue;
         const url = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
-        await page?.goto(`${origin}/sites/${club}/${encodeURI(url)}`, { timeout: patience });
+        // Events have a card for it; of other pages their top is shown.
+        await page?.goto(`${origin}/sites/${club}/${encodeURI(url)}#card`, { timeout: patience });
         const picture = await page?.screenshot({ type: 'png' });
         if (picture) site.pictures.set(shotPath, picture);
       }

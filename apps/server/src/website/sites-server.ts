@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
 import type { SitePage } from '@common/wire/website';
 import { createHash } from 'node:crypto';
-import { directoryOf } from '../contacts/state';
+import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
@@ -66,6 +66,8 @@ export const sitesServerPaths = (world: World): Paths => ({
     const url = path.join('/').replace(/\/$/, '') || '/';
     const picture = published.pictures.get(url);
     if (picture) return new File('image/png', picture);
+    const data = published.dataFile(url);
+    if (data) return new File('application/json', data);
     if (url === 'sitemap.xml') return sitemap(published.pages, `${origin}/sites/${club}`, site);
     if (url === 'robots.txt') return `Sitemap: ${origin}/sites/${club}/sitemap.xml\n`;
 
@@ -121,7 +123,8 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   const own = recordsAt(site, url);
   if (own.length) return own.some((page) => !!page.lastPublishedTimestamp && isOnline(page));
   const [, team] = /^teams\/team\/(\d+)(\/(calendar|news|squad))?$/.exec(url) ?? [];
-  const { sitesData } = directoryOf(world).labels?.get(Number(team)) ?? {};
+  const { sitesData } =
+    labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(team)) ?? {};
   if (team) return !!sitesData?.public && !!sitesData.lastPublishedTimestamp;
   return (
     /^events\/event\/\d+$/.test(url) && !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents

@@ -1,19 +1,22 @@
 import { inject, Pipe, type PipeTransform, SecurityContext } from '@angular/core';
 import { DomSanitizer, type SafeHtml, type SafeResourceUrl } from '@angular/platform-browser';
-import { sanitise, sanitiseIcon, sanitiseMessage } from '@app/platform/data/markup';
+import { type Markup, sanitise, sanitiseIcon, sanitiseMessage } from '@app/platform/data/markup';
+import { IonicSafeString } from '@ionic/core/components';
 
 /**
  * Lets checked text into a place that Angular guards: `[innerHTML]="message | safe: 'html'"` for markup of people or
- * the server, `'icon'` for drawings, `'message'` for what people write in chats, `[src]="film | safe: 'resourceUrl'"` for a frame or player.
+ * the server, `'own'` for what was made with the tag `markup`, `'icon'` for drawings, `'message'` for what people write in chats, `[src]="film | safe: 'resourceUrl'"` for a frame or player.
  */
 @Pipe({ name: 'safe' })
 export class SafePipe implements PipeTransform {
   private readonly sanitizer = inject(DomSanitizer);
 
   transform(value: string | null | undefined, kind: 'html' | 'icon' | 'message'): SafeHtml;
+  transform(value: Markup, kind: 'own'): SafeHtml;
   transform(value: string | null | undefined, kind: 'resourceUrl'): SafeResourceUrl;
   transform(value: string | null | undefined, kind: 'url' | 'style' | 'script'): string;
-  transform(value: string | null | undefined, kind: string): SafeHtml | string {
+  transform(value: string | Markup | null | undefined, kind: string): SafeHtml | string {
+    if (value instanceof IonicSafeString) return this.sanitizer.bypassSecurityTrustHtml(value.value);
     const text = value ?? '';
     switch (kind) {
       case 'html':

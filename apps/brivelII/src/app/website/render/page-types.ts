@@ -11,10 +11,28 @@ export const templates: Record<string, Load<SitePageComponent>> = {
   Information: written,
   News: written,
   'News article': written,
+  Calendar: () => import('./components/web-calendar-page.component').then((m) => m.WebCalendarPageComponent),
+  Contact: () => import('./components/contact-page.component').then((m) => m.ContactPageComponent),
+  'News index': () => import('./components/news-index.component').then((m) => m.NewsIndexComponent),
+  categories: () => import('./components/categories-index.component').then((m) => m.CategoriesIndexComponent),
+  home: () => import('./components/home-page.component').then((m) => m.HomePageComponent),
 };
 
 /** The pages that have no record of their own, by their address. */
-export const addresses: [address: RegExp, Load<SitePageComponent>][] = [];
+export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
+  [
+    /^events\/event\/\d+$/,
+    () => import('./components/event-page.component').then((m) => m.EventPageComponent),
+  ],
+  [
+    /^teams\/team\/\d+$/,
+    () => import('./components/web-team-page.component').then((m) => m.WebTeamPageComponent),
+  ],
+  [
+    /^teams\/team\/\d+\/(calendar|news|squad)$/,
+    () => import('./components/web-team-sub-page.component').then((m) => m.WebTeamSubPageComponent),
+  ],
+];
 
 const menu = () => import('./components/menu.component').then((m) => m.MenuComponent);
 const header = () => import('./components/header.component').then((m) => m.HeaderComponent);
@@ -23,6 +41,10 @@ const sponsors = () => import('./components/all-sponsors.component').then((m) =>
 const promoFeed = () => import('./components/promo-feed.component').then((m) => m.PromoFeedComponent);
 const latestNews = () => import('./components/latest-news.component').then((m) => m.LatestNewsComponent);
 const contactForm = () => import('./components/contact-form.component').then((m) => m.ContactFormComponent);
+
+const homeEvents = () => import('./components/home-events.component').then((m) => m.HomeEventsComponent);
+const teamFixtures = () =>
+  import('./components/team-fixtures.component').then((m) => m.TeamFixturesComponent);
 
 /** What draws the parts that pages share, by their name, or for a whole family by a pattern. */
 export const parts: [name: string | RegExp, Load<SitePartComponent>][] = [
@@ -36,4 +58,7 @@ export const parts: [name: string | RegExp, Load<SitePartComponent>][] = [
   ['latestNews', latestNews],
   ['latestHomeNews', latestNews],
   ['contact-form-pop', contactForm],
+  ['homeUpcoming', homeEvents],
+  ['homeResults', homeEvents],
+  [/^team\/fixtures\/\d+$/, teamFixtures],
 ];

@@ -10,6 +10,9 @@ import { templateTag } from './template-tags';
 /** The published pages share one style sheet, with its fonts beside it. */
 const styles = `${Environment.webHost}/bweb/21/qSitesDev`;
 
+/** A script of the site's own that only some pages need. */
+export const siteScript = (name: string) => `<script src="${styles}/${name}.js" defer></script>`;
+
 /** What every page begins with, up to its title. */
 export function headStart(
   { sitesData }: ClubRecord,

@@ -1,0 +1,82 @@
+import { Component, inject, signal } from '@angular/core';
+import type { SitePage } from '@common/wire/website';
+import { type NewsListItem, WebDataService } from '../../data/web-data.service';
+import { plainAddress } from '../../data/site-links';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
+import { NewsCardComponent } from '../news-card.component';
+import { linkAddress } from '../site-address';
+import { SiteBannerComponent } from '../site-banner.component';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+
+/** The addresses of the pages about the parts of the product, in the order in which they are shown. */
+const categories = [
+  'gettingStarted',
+  'eventnewspage',
+  'finances',
+  'managingyourmembers',
+  'comms',
+  'brivelSites',
+  'other',
+];
+/** Cards below each heading. */
+const SHOWN = 6;
+
+interface Category {
+  catPage: SitePage;
+  newsData: NewsListItem[];
+}
+
+/** What the product's help is about, each with its latest articles. */
+@Component({
+  selector: 'app-categories-index',
+  imports: [NewsCardComponent, SiteBannerComponent, SiteFrameComponent],
+  template: `
+    <app-site-frame>
+      <section class="news" id="content">
+        <app-site-banner [page]="page()" [siteSettings]="siteSettings()" [club]="club()" />
+        @for (category of catPagesData(); track category.catPage.url) {
+          <div class="section">
+            <div class="caption">
+              <p role="heading" aria-level="2">{{ category.catPage.title }}</p>
+              @if (address(category.catPage); as href) {
+                <a [attr.href]="href"><span>All</span> <i class="icon-arrow-right"></i></a>
+              }
+            </div>
+            <div>
+              <div class="list-news">
+                @for (item of category.newsData; track item.url) {
+                  <app-news-card [item]="item" />
+                }
+              </div>
+            </div>
+          </div>
+        }
+      </section>
+    </app-site-frame>
+  `,
+})
+export class CategoriesIndexComponent extends SitePageComponent {
+  private readonly pages = inject(WebPagesService);
+  private readonly webDataService = inject(WebDataService);
+
+  readonly bodyClass = 'news-page';
+  protected readonly catPagesData = signal<Category[]>([]);
+
+  override async gather(): Promise<void> {
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const found: Category[] = [];
+    for (const path of categories) {
+      const catPage = pages.find(({ url }) => plainAddress(url) === path);
+      if (!catPage) continue;
+      const newsData = await this.webDataService.renderNews(catPage, true, pages);
+      found.push({ catPage, newsData: newsData.slice(0, SHOWN) });
+    }
+    this.catPagesData.set(found);
+  }
+
+  protected address({ url }: SitePage): string | null {
+    return linkAddress({ page: url });
+  }
+}

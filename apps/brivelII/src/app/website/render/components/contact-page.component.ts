@@ -1,0 +1,69 @@
+import { Component, inject, signal } from '@angular/core';
+import { EmailService } from '@app/shared/data/email.service';
+import { RecaptchaKeyService } from '../recaptcha-key.service';
+import { outside } from '../site-address';
+import { SiteBannerComponent } from '../site-banner.component';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
+import { SiteVenueComponent } from '../site-venue.component';
+import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
+
+/** Where the club plays, and a form to write to it. */
+@Component({
+  selector: 'app-contact-page',
+  imports: [SiteBannerComponent, SiteFrameComponent, SiteMessageFormComponent, SiteVenueComponent],
+  template: `
+    <app-site-frame>
+      <section class="about" id="content">
+        <app-site-banner [page]="page()" [siteSettings]="siteSettings()" [club]="club()" />
+        <div class="section" [class.two]="locations().length || phone()">
+          @if (locations().length || phone()) {
+            <div>
+              <div class="caption">
+                <p role="heading" aria-level="2">Find <span>us</span></p>
+              </div>
+              @for (place of locations(); track place.addressId) {
+                <app-site-venue [venue]="place" />
+              }
+              @if (phone(); as phone) {
+                <a class="more" [attr.href]="phone.href">{{ phone.text }}</a>
+              }
+            </div>
+          }
+          <div>
+            <div class="caption">
+              <p role="heading" aria-level="2">Write to <span>us</span></p>
+            </div>
+            <app-site-message-form [club]="club()" [dravoEncrypted]="dravoEncrypted()" />
+          </div>
+        </div>
+      </section>
+    </app-site-frame>
+  `,
+})
+export class ContactPageComponent extends SitePageComponent {
+  private readonly emails = inject(EmailService);
+  private readonly recaptchaService = inject(RecaptchaKeyService);
+  private readonly venues = inject(SiteVenuesService);
+
+  readonly bodyClass = 'contact-page';
+  protected readonly locations = signal<SiteVenue[]>([]);
+  protected readonly dravoEncrypted = signal('');
+  protected readonly phone = signal<{ text: string; href: string | null } | undefined>(undefined);
+  private recaptchKey = '';
+
+  override async gather(): Promise<void> {
+    const { phoneNumber } = this.page().data;
+    if (phoneNumber) {
+      this.phone.set({ text: phoneNumber, href: outside(`tel:${phoneNumber.replace(/[^\d+]/g, '')}`) });
+    }
+    this.locations.set(await this.venues.of(this.page(), this.club()));
+    this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
+    this.recaptchKey = await this.recaptchaService.getKey(this.club());
+  }
+
+  override scripts(): string {
+    return messageScripts(this.recaptchKey);
+  }
+}

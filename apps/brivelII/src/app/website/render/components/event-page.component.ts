@@ -1,0 +1,47 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { startOf } from '@common/events';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { type OpenEvent, SiteOpenEventService } from '../site-open-event.service';
+import { PublishEventComponent } from './publish-event.component';
+
+/** A match, a training or a social for everybody: when, where, who plays, and how it ended. */
+@Component({
+  selector: 'app-event-page',
+  imports: [PublishEventComponent, SiteFrameComponent],
+  template: `
+    <app-site-frame>
+      @if (openEvent(); as openEvent) {
+        <app-publish-event [openEvent]="openEvent" [currentClub]="club()" />
+      }
+    </app-site-frame>
+  `,
+})
+export class EventPageComponent extends SitePageComponent {
+  private readonly dates = inject(DateTimeService);
+  private readonly opening = inject(SiteOpenEventService);
+
+  readonly bodyClass = 'fixtures-page';
+  protected readonly openEvent = signal<OpenEvent | undefined>(undefined);
+
+  override async gather(): Promise<void> {
+    const id = Number(/(\d+)$/.exec(this.page().url)?.[1] ?? 0);
+    this.openEvent.set(await this.opening.open(id, this.club()));
+  }
+
+  override readonly title = computed(() => {
+    const { event, teams = [] } = this.openEvent() ?? {};
+    const isMatch = event?.eventType === 'Fixture';
+    return (isMatch ? `${teams[0]?.name ?? this.club().title} v ${event.opponent}` : event?.title) ?? '';
+  });
+
+  /** "Saturday 13th June 2026, 14:00, Saltmarsh Ground" */
+  override readonly description = computed(() => {
+    const event = this.openEvent()?.event;
+    if (!event) return '';
+    const time = event.matchTime > 0 ? this.dates.toFormat(event.matchTime, 'HH:mm') : '';
+    const day = this.dates.toFormat(startOf(event), 'cccc d MMMM yyyy');
+    return [day, time, event.locationAddress?.venueName].filter(Boolean).join(', ');
+  });
+}

@@ -1,0 +1,108 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { isCancelled, startOf } from '@common/events';
+import { CRICKET, hasScore, scoreText } from '@common/scores';
+import type { ClubRecord } from '@common/wire/session';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { cssPicture } from '../site-address';
+import { SiteHtmlPipe } from '../site-html.pipe';
+import type { OpenEvent } from '../site-open-event.service';
+
+/** What stands where a link to the event is shared. Only the sites server sees it, when it takes the picture. */
+@Component({
+  selector: 'app-event-share-card',
+  imports: [SiteHtmlPipe],
+  template: `
+    @let open = openEvent();
+    <div class="share-card" id="card">
+      <div>
+        <div class="share-picture" [style.background-image]="picture()">
+          <span class="share-kind">{{ kind() }}</span>
+        </div>
+        <div class="share-text">
+          @if (logo(); as source) {
+            <img [attr.src]="source" alt="" />
+          }
+          @if (isMatch()) {
+            <p>
+              <strong [innerHTML]="currentClub().title | siteHtml"></strong>
+              @if (isScored()) {
+                <b>{{ ours() }}</b>
+              } @else {
+                v
+              }
+            </p>
+            <p>
+              <strong>{{ open.event.opponent }}</strong>
+              @if (isScored()) {
+                <b>{{ theirs() }}</b>
+              }
+            </p>
+            @if (sentence(); as text) {
+              <p class="share-line">{{ text }}</p>
+            }
+          } @else {
+            <p><strong [innerHTML]="open.event.title | siteHtml"></strong></p>
+            <p class="share-line"><i class="icon-pin"></i>{{ place() }}</p>
+          }
+          <p class="share-line">
+            <span> {{ date() }}</span>
+            @if (open.event.homeFixture !== 'Unknown') {
+              <span> · {{ open.event.homeFixture }}</span>
+            }
+          </p>
+          @if (cancelled()) {
+            <div class="ribbonCancelled"></div>
+          }
+          <p class="share-made">created using <span>Brivel</span></p>
+        </div>
+      </div>
+    </div>
+  `,
+})
+export class EventShareCardComponent {
+  private readonly dates = inject(DateTimeService);
+  private readonly scores = inject(SimpleScoreService);
+
+  readonly openEvent = input.required<OpenEvent>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly event = computed(() => this.openEvent().event);
+  protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
+  protected readonly isScored = computed(() => this.isMatch() && hasScore(this.event()));
+  protected readonly cancelled = computed(() => isCancelled(this.event()));
+  protected readonly picture = computed(() => cssPicture(this.openEvent().teamBG));
+  protected readonly kind = computed(() => {
+    const { eventType } = this.event();
+    return this.isMatch() ? (this.isScored() ? 'Result' : 'Match day') : eventType;
+  });
+  protected readonly logo = computed(() => {
+    const { branding, groupIcon } = this.currentClub();
+    const source = branding.showLogo === false ? '' : groupIcon || branding.logo;
+    return source && mediaAddress(source);
+  });
+  private readonly isAway = computed(() => this.event().homeFixture === 'Away');
+  protected readonly ours = computed(() =>
+    scoreText(this.event()[this.isAway() ? 'awayScore' : 'homeScore']),
+  );
+  protected readonly theirs = computed(() =>
+    scoreText(this.event()[this.isAway() ? 'homeScore' : 'awayScore']),
+  );
+  protected readonly sentence = computed(() => {
+    const { sportCodeId } = this.openEvent();
+    return sportCodeId === CRICKET ? this.scores.sentence(this.event(), CRICKET) : '';
+  });
+  protected readonly place = computed(() => {
+    const { locationAddress, matchLocation } = this.event();
+    return [locationAddress?.venueName || 'Place to follow', matchLocation].filter(Boolean).join(', ');
+  });
+  /** "Saturday 5th June 2021" */
+  protected readonly date = computed(() => {
+    const start = startOf(this.event());
+    const day = Number(this.dates.toFormat(start, 'd'));
+    return `${this.dates.toFormat(start, 'cccc')} ${day}${suffix(day)} ${this.dates.toFormat(start, 'MMMM yyyy')}`;
+  });
+}
+
+const suffix = (day: number) => (day > 10 && day < 20 ? 'th' : (['th', 'st', 'nd', 'rd'][day % 10] ?? 'th'));

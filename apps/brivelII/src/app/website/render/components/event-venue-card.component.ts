@@ -1,0 +1,59 @@
+import { Component, computed, input } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { Environment } from '@common/environment';
+import type { EventFixture, EventVenue } from '@common/wire/events';
+
+/** Where an event is. */
+@Component({
+  selector: 'app-event-venue-card',
+  template: `
+    <div class="venue bg-white">
+      @if (map(); as map) {
+        <div><img [attr.src]="map" [attr.alt]="'Map: ' + venue().venueName" loading="lazy" /></div>
+      }
+      <div class="venue-text">
+        <h3>
+          @if (venue().venueName) {
+            {{ venue().venueName }}
+          } @else {
+            <span>Place to follow</span>
+          }
+          @if (event().matchLocation; as pitch) {
+            <span>, {{ pitch }}</span>
+          }
+        </h3>
+        <p class="address">
+          @for (line of lines(); track $index) {
+            <span>{{ line }}</span>
+          }
+        </p>
+      </div>
+      @if (directions(); as href) {
+        <a class="directions" [attr.href]="href" target="_blank" rel="noopener"
+          ><i class="icon-pin"></i>
+          <div></div
+        ></a>
+      }
+    </div>
+  `,
+})
+export class EventVenueCardComponent {
+  readonly venue = input.required<EventVenue>();
+  readonly event = input.required<EventFixture>();
+  readonly mapUrl = input<string>();
+
+  protected readonly map = computed(() => {
+    const address = this.mapUrl();
+    return address && mediaAddress(address);
+  });
+  protected readonly lines = computed(() => {
+    const { address1, address2, city, state, postCode } = this.venue();
+    return [address1, address2, city, state, postCode].filter((line) => line?.trim());
+  });
+  protected readonly directions = computed(() => {
+    const { venueName, address1, postCode, city } = this.venue();
+    const parts = [venueName, address1, postCode, city].filter(Boolean);
+    const query = encodeURIComponent(parts.join(','));
+    return parts.length ? `${Environment.mapsSearch}&query=${query}&views=traffic` : '';
+  });
+}

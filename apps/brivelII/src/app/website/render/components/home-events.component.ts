@@ -1,0 +1,137 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { isCurrent, isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { SitePage } from '@common/wire/website';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
+import { linkAddress } from '../site-address';
+import { SitePartComponent } from '../site-component';
+import { hasEventPages, SiteEventsService } from '../site-events.service';
+import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
+
+/** What fits beside the other list. */
+const SHOWN = 4;
+
+interface Entry {
+  event: EventFixture;
+  team: string;
+  sportCodeId: number;
+}
+
+/** A section of the club with the matches of those of its teams that the webmaster chose. */
+interface Section {
+  contactLabel: ContactLabel;
+  entries: Entry[];
+}
+
+/** The matches on the first page: those to come, or the latest results. */
+@Component({
+  selector: 'app-home-events',
+  imports: [SiteEventComponent, SiteResultComponent],
+  template: `
+    <div class="result-card-function result-card bg-white">
+      <div class="caption">
+        @if (isUpcoming()) {
+          <p role="heading" aria-level="2">Upcoming <span>events</span></p>
+        } @else {
+          <p role="heading" aria-level="2">Recent <span>results</span></p>
+        }
+        @if (calendar(); as link) {
+          <a [attr.href]="link"><span>GO TO CALENDAR</span> <i class="icon-arrow-right"></i></a>
+        }
+      </div>
+      <div class="tab">
+        @if (sections().length > 1) {
+          <div class="row">
+            @for (section of sections(); track section.contactLabel.contactLabelId; let first = $first) {
+              <div class="col-{{ width() }}">
+                <a
+                  class="button {{ first ? 'button-brand' : 'button-border' }}"
+                  href="#"
+                  [attr.data-class]="'.list-' + section.contactLabel.contactLabelId"
+                  ><span>{{ section.contactLabel.name.toUpperCase() }}</span></a
+                >
+              </div>
+            }
+          </div>
+        }
+      </div>
+      @for (section of sections(); track section.contactLabel.contactLabelId; let first = $first) {
+        <ul
+          class="list list-{{ section.contactLabel.contactLabelId }} {{
+            isUpcoming() ? 'upcoming' : 'scores'
+          }}"
+          [attr.aria-label]="section.contactLabel.name"
+          [attr.hidden]="first ? null : ''"
+        >
+          @for (entry of section.entries; track entry.event.eventFixtureId) {
+            @if (isUpcoming()) {
+              <app-site-event [event]="entry.event" [team]="entry.team" [opens]="opens()" />
+            } @else {
+              <app-site-result
+                [event]="entry.event"
+                [team]="entry.team"
+                [sportCodeId]="entry.sportCodeId"
+                [opens]="opens()"
+              />
+            }
+          }
+        </ul>
+      } @empty {
+        <div class="empty">
+          @if (isUpcoming()) {
+            <b>Nothing planned yet</b>Matches appear here as soon as they are arranged.
+          } @else {
+            <b>No results yet</b>They appear here after the first match.
+          }
+        </div>
+      }
+    </div>
+  `,
+})
+export class HomeEventsComponent extends SitePartComponent {
+  private readonly events = inject(SiteEventsService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly pages = inject(WebPagesService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  private readonly home = signal<SitePage | undefined>(undefined);
+  protected readonly sections = signal<Section[]>([]);
+  protected readonly isUpcoming = computed(() => this.path().includes('homeUpcoming'));
+  protected readonly opens = computed(() => hasEventPages(this.currentClub()));
+  protected readonly width = computed(() => 12 / (this.sections().length > 4 ? 3 : this.sections().length));
+  protected readonly calendar = computed(() => {
+    const page = this.home()?.data.fixturesResults?.calendarUrl;
+    return page && linkAddress({ page, externalDestination: /^https?:/i.test(page) });
+  });
+
+  override async gather(): Promise<void> {
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const home = pages.find(({ url }) => url === '/');
+    this.home.set(home);
+    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    const found: Section[] = [];
+    for (const { sectionContactLabelId, teamContactLabelIds } of home?.data.fixturesResults?.sections ?? []) {
+      const contactLabel = labels.find(({ contactLabelId }) => contactLabelId === sectionContactLabelId);
+      if (!contactLabel || !isLive(contactLabel) || !isCurrent(contactLabel) || !teamContactLabelIds.length)
+        continue;
+      found.push({ contactLabel, entries: await this.entriesOf(teamContactLabelIds, labels) });
+    }
+    // With nothing in any of them there is nothing to choose from.
+    this.sections.set(found.some(({ entries }) => entries.length) ? found : []);
+  }
+
+  private async entriesOf(teamIds: number[], labels: readonly ContactLabel[]): Promise<Entry[]> {
+    const ids = [...new Set(teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)))];
+    const { fixtures, results } = await this.events.matches(ids, 12);
+    return (this.isUpcoming() ? fixtures : results).slice(0, SHOWN).map((event) => {
+      const teams = this.utils.calcEvContactLabels(event, labels);
+      const team = teams.find(({ contactLabelId }) => ids.includes(contactLabelId)) ?? teams[0];
+      const sportCodeId = this.utils.calcSportCode(this.currentClub(), teams);
+      return { event, team: team?.name ?? '', sportCodeId };
+    });
+  }
+}

@@ -1,0 +1,132 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { EmailService } from '@app/shared/data/email.service';
+import { RecaptchaKeyService } from '../recaptcha-key.service';
+import { SitePageComponent } from '../site-component';
+import { SiteFeedComponent } from '../site-feed.component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { SiteHtmlPipe } from '../site-html.pipe';
+import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
+import { siteScript } from '../site-shell';
+import { SiteVenueComponent } from '../site-venue.component';
+import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
+import { include } from '../template-tags';
+
+/** What the webmaster switched on for the first page. */
+interface HomePageData {
+  showSponsors?: boolean;
+  showNews?: boolean;
+  infoText?: string;
+  showInfoText?: boolean;
+  showContactUs?: boolean;
+  showFindUs?: boolean;
+  showTwitter?: boolean;
+  feedChoice?: string;
+  twitterHandle?: string;
+  instagramHandle?: string;
+}
+
+/** The first page: who we are, what is on, and how to find and reach us. */
+@Component({
+  selector: 'app-home-page',
+  imports: [
+    SiteFeedComponent,
+    SiteFrameComponent,
+    SiteHtmlPipe,
+    SiteMessageFormComponent,
+    SiteVenueComponent,
+  ],
+  template: `
+    <app-site-frame [header]="parts.header">
+      {{ parts.promoFeed }}
+      @if (data().showSponsors) {
+        <span>{{ parts.headlineSponsors }}</span>
+      }
+      @if (page().data.fixturesResults?.show) {
+        <section class="section two">{{ parts.upcoming }} {{ parts.results }}</section>
+      }
+      @if (data().showNews !== false) {
+        <span>{{ parts.news }}</span>
+      }
+      @if (data().showInfoText && data().infoText) {
+        <section class="section" id="join">
+          <div class="info-text bg-white" [innerHTML]="data().infoText | siteHtml"></div>
+        </section>
+      }
+      @if (data().showContactUs || (data().showFindUs && locations().length) || feed()) {
+        <section class="section" [class.two]="columns() > 1">
+          @if (data().showContactUs) {
+            <div>
+              <div class="caption">
+                <p role="heading" aria-level="2"><span>Contact </span>us</p>
+              </div>
+              <app-site-message-form [club]="club()" [dravoEncrypted]="dravoEncrypted()" />
+            </div>
+          }
+          @if (data().showFindUs && locations().length) {
+            <div>
+              <div class="caption">
+                <p role="heading" aria-level="2">Find <span>us</span></p>
+              </div>
+              @for (place of locations(); track place.addressId) {
+                <app-site-venue [venue]="place" />
+              }
+            </div>
+          }
+          @if (feed(); as feed) {
+            <div>
+              <div class="caption">
+                <p role="heading" aria-level="2"><span>connect </span>with us</p>
+              </div>
+              <app-site-feed [network]="feed.network" [handle]="feed.handle" />
+            </div>
+          }
+        </section>
+      }
+    </app-site-frame>
+  `,
+})
+export class HomePageComponent extends SitePageComponent {
+  private readonly emails = inject(EmailService);
+  private readonly recaptchaService = inject(RecaptchaKeyService);
+  private readonly venues = inject(SiteVenuesService);
+
+  readonly bodyClass = 'home-page';
+  protected readonly parts = {
+    header: include('home-header'),
+    promoFeed: include('promoFeed'),
+    headlineSponsors: include('headlineSponsors'),
+    upcoming: include('homeUpcoming'),
+    results: include('homeResults'),
+    news: include('latestHomeNews'),
+  };
+  protected readonly data = computed(() => this.page().data as HomePageData);
+  protected readonly locations = signal<SiteVenue[]>([]);
+  protected readonly dravoEncrypted = signal('');
+  private recaptchKey = '';
+
+  /** The account that the webmaster named here, else the club's own. */
+  protected readonly feed = computed(() => {
+    const { showTwitter, feedChoice, twitterHandle, instagramHandle } = this.data();
+    const { twitter, Instagram } = this.siteSettings().socialAccounts ?? {};
+    const network = feedChoice === 'instagram' ? ('instagram' as const) : ('twitter' as const);
+    const handle = network === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter;
+    return showTwitter && handle ? { network, handle } : undefined;
+  });
+  protected readonly columns = computed(
+    () =>
+      Number(!!this.data().showContactUs) +
+      Number(!!this.data().showFindUs && this.locations().length > 0) +
+      Number(!!this.feed()),
+  );
+
+  override async gather(): Promise<void> {
+    if (this.data().showFindUs) this.locations.set(await this.venues.of(this.page(), this.club()));
+    if (!this.data().showContactUs) return;
+    this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
+    this.recaptchKey = await this.recaptchaService.getKey(this.club());
+  }
+
+  override scripts(): string {
+    return siteScript('tabs') + (this.data().showContactUs ? messageScripts(this.recaptchKey) : '');
+  }
+}

@@ -1,0 +1,43 @@
+import { Component, inject, signal } from '@angular/core';
+import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
+import { SiteBannerComponent } from '../site-banner.component';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { SiteNewsListComponent } from '../site-news-list.component';
+
+/** A list of articles, twelve to a page. */
+@Component({
+  selector: 'app-news-index',
+  imports: [SiteBannerComponent, SiteFrameComponent, SiteNewsListComponent],
+  template: `
+    <app-site-frame>
+      <section class="news" id="content">
+        <app-site-banner [page]="page()" [siteSettings]="siteSettings()" [club]="club()" />
+        <section class="news-middle">
+          <div class="container">
+            @if (page().data.newsIndexTag; as tag) {
+              <div class="caption">
+                <p role="heading" aria-level="2">{{ tag }}</p>
+              </div>
+            }
+            <app-site-news-list [preview]="preview()" [items]="newsPages()" [vPage]="vPage()" />
+          </div>
+        </section>
+      </section>
+    </app-site-frame>
+  `,
+})
+export class NewsIndexComponent extends SitePageComponent {
+  private readonly webDataService = inject(WebDataService);
+
+  readonly bodyClass = 'news-page';
+  protected readonly newsPages = signal<NewsListItem[]>([]);
+
+  override async gather(): Promise<void> {
+    this.newsPages.set(await this.webDataService.renderNews(this.page()));
+  }
+
+  override extraFile() {
+    return newsFile(this.page().url, this.newsPages());
+  }
+}

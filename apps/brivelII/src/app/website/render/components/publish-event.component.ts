@@ -1,0 +1,113 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { openEvent as eventRoute } from '@app/events/events.screens';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Environment } from '@common/environment';
+import { isCancelled, startOf } from '@common/events';
+import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
+import type { Contact } from '@common/wire/contacts';
+import type { FixtureScore } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import { cssPicture, outside, pageAddress, safeColour } from '../site-address';
+import { SiteHtmlPipe } from '../site-html.pipe';
+import type { OpenEvent } from '../site-open-event.service';
+import { EventShareCardComponent } from './event-share-card.component';
+import { EventVenueCardComponent } from './event-venue-card.component';
+
+const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
+
+/** One event as everybody may know it. */
+@Component({
+  selector: 'app-publish-event',
+  imports: [EventShareCardComponent, EventVenueCardComponent, SiteHtmlPipe],
+  templateUrl: './publish-event.component.html',
+})
+export class PublishEventComponent {
+  private readonly dates = inject(DateTimeService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  readonly openEvent = input.required<OpenEvent>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly event = computed(() => this.openEvent().event);
+  protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
+  protected readonly isCancelled = computed(() => isCancelled(this.event()));
+  /** Of several teams none has the badge. */
+  protected readonly badge = computed(() => {
+    const { teams } = this.openEvent();
+    const team = this.isMatch() || teams.length === 1 ? teams[0] : undefined;
+    if (!team) return undefined;
+    const colour = safeColour(team.colour);
+    return {
+      theInitials: team.initials || this.utils.getInitials(team.name),
+      teamColour: colour ?? null,
+      teamTextColour: colour ? this.utils.getTextColor(colour) : null,
+    };
+  });
+  /** The title of a match says only against whom. */
+  protected readonly headline = computed(() => {
+    const { title } = this.event();
+    const name = this.isMatch() ? (this.openEvent().teams[0]?.name ?? '') : '';
+    return title.toLowerCase().includes(name.toLowerCase()) ? title : `${name} ${title}`;
+  });
+
+  private readonly start = computed(() => startOf(this.event()));
+  protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
+  protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
+  protected readonly date = computed(() => this.dates.toFormat(this.start(), 'yyyy-MM-dd'));
+  protected readonly weekday = computed(() => this.dates.toFormat(this.start(), 'cccc'));
+  protected readonly time = computed(() =>
+    this.event().matchTime > 0 ? this.dates.toFormat(this.start(), 'HH:mm') : '',
+  );
+
+  protected readonly result = computed(() => {
+    const [event, { sportCodeId }] = [this.event(), this.openEvent()];
+    if (!this.isMatch() || !hasScore(event) || this.isCancelled()) return undefined;
+    const isHome = event.homeFixture !== 'Away';
+    const isCricket = sportCodeId === CRICKET;
+    const outcome = outcomeOf(event, sportCodeId);
+    const sides = [
+      { name: this.currentClub().title, isOurs: true },
+      { name: event.opponent, isOurs: false },
+    ];
+    const scores = [event.homeScore, event.awayScore];
+    return {
+      word: outcome ? words[outcome] : '',
+      sides: isHome ? sides : sides.reverse(),
+      score: isCricket ? '' : scores.map((score) => scoreText(score)).join(' - '),
+      innings: isCricket ? scores.map(innings) : [],
+      fullReason: (isCricket && cricketScore(event.homeScore)?.override?.sentence) || '',
+    };
+  });
+
+  protected readonly competition = computed(() => {
+    const { competition } = this.openEvent();
+    if (!competition) return undefined;
+    const { title, website, competitionData } = competition;
+    const { compType, flId } = competitionData;
+    const isLeague = compType === 'League' && !!flId;
+    // The number of a league is no address; then its website serves.
+    const href = (isLeague && outside(flId)) || outside(website ?? '');
+    return { title, href, text: isLeague ? 'Table and results' : 'More about it' };
+  });
+
+  protected readonly report = computed(() => {
+    const page = this.openEvent().linkedArticle;
+    return page && { page, href: pageAddress(page.url), picture: cssPicture(page.bannerImageUrl) };
+  });
+
+  protected readonly logIn = computed(
+    () => `${Environment.webAppBaseAddress}${eventRoute}/${this.event().eventFixtureId}`,
+  );
+
+  protected portrait({ hasProfileImage, portraitSource }: Contact): string {
+    return hasProfileImage && portraitSource ? mediaAddress(portraitSource) : '';
+  }
+}
+
+/** "145 for 6 (20 overs)": what one side made in cricket. */
+function innings(score: FixtureScore) {
+  const { runs = 0, wickets = 0, overs } = cricketScore(score) ?? {};
+  return { runs, wickets: Number(wickets) === 10 ? 'all out' : `for ${wickets}`, overs };
+}

@@ -1,0 +1,97 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { loaded } from '../loaded';
+import { pageAddress } from '../site-address';
+import { SitePartComponent } from '../site-component';
+import { hasEventPages, type Matches, SiteEventsService } from '../site-events.service';
+import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
+import { teamPath } from '../site-team-header.component';
+import { SiteTeamsService } from '../site-teams.service';
+
+/** The matches of a team: the next ones, and the results of the last weeks. */
+@Component({
+  selector: 'app-team-fixtures',
+  imports: [SiteEventComponent, SiteResultComponent],
+  template: `
+    @if (contactLabel(); as team) {
+      <div class="team-fixtures result-card bg-white" [class.one-list]="!showsBoth()">
+        <div class="caption">
+          <p role="heading" aria-level="2">
+            <span>FIXTURES </span>
+            @if (showsResults()) {
+              &amp; results
+            }
+          </p>
+          @if (calendar(); as href) {
+            <a [attr.href]="href"><span>GO TO CALENDAR</span> <i class="icon-arrow-right"></i></a>
+          }
+        </div>
+        @if (showsFixtures()) {
+          <ul class="list upcoming">
+            @for (event of matches().fixtures; track event.eventFixtureId) {
+              <app-site-event [event]="event" [team]="nameOf(event)" [opens]="opens()" />
+            }
+          </ul>
+        }
+        @if (showsResults()) {
+          <ul class="list scores">
+            @for (event of matches().results; track event.eventFixtureId) {
+              <app-site-result
+                [event]="event"
+                [team]="nameOf(event)"
+                [sportCodeId]="sport()"
+                [opens]="opens()"
+              />
+            }
+          </ul>
+        }
+      </div>
+    }
+  `,
+})
+export class TeamFixturesComponent extends SitePartComponent {
+  private readonly events = inject(SiteEventsService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly teams = inject(SiteTeamsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
+  protected readonly matches = signal<Matches>({ fixtures: [], results: [] });
+  private all: readonly ContactLabel[] = [];
+
+  protected readonly showsFixtures = computed(
+    () => this.contactLabel()?.sitesData?.teamPage?.fixtures !== false,
+  );
+  protected readonly showsResults = computed(
+    () => this.contactLabel()?.sitesData?.teamPage?.results !== false,
+  );
+  protected readonly showsBoth = computed(() => this.showsFixtures() && this.showsResults());
+  protected readonly opens = computed(() => hasEventPages(this.currentClub()));
+  protected readonly sport = computed(() => {
+    const team = this.contactLabel();
+    return this.utils.calcSportCode(this.currentClub(), team && [team]);
+  });
+  protected readonly calendar = computed(() => {
+    const { contactLabelId = 0, sitesData } = this.contactLabel() ?? {};
+    return sitesData?.public && sitesData.hasCalendar
+      ? pageAddress(teamPath(contactLabelId, 'calendar'))
+      : null;
+  });
+
+  override async gather(): Promise<void> {
+    const id = Number(/(\d+)(\.ejs)?$/.exec(this.path())?.[1] ?? 0);
+    const team = await this.teams.find(id);
+    if (!team) throw new Error('There is no such team');
+    this.all = await loaded(this.labels.allContactLabels, 'The teams');
+    this.contactLabel.set(team);
+    this.matches.set(await this.events.matches(await this.events.teamIds(id)));
+  }
+
+  /** Matches of a former season belong to a team of that season. */
+  protected nameOf(event: EventFixture): string {
+    return this.utils.calcEvContactLabels(event, this.all)[0]?.name ?? this.contactLabel()?.name ?? '';
+  }
+}

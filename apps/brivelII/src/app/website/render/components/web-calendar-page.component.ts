@@ -1,0 +1,45 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { SiteBannerComponent } from '../site-banner.component';
+import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
+import {
+  calendarFile,
+  calendarName,
+  type CalendarEvents,
+  SiteCalendarService,
+} from '../site-calendar.service';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+
+/** The club's calendar. */
+@Component({
+  selector: 'app-web-calendar-page',
+  imports: [SiteBannerComponent, SiteCalendarComponent, SiteFrameComponent],
+  template: `
+    <app-site-frame>
+      <section class="team" id="content">
+        <app-site-banner [page]="page()" [siteSettings]="siteSettings()" [club]="club()" />
+        @if (events(); as events) {
+          <app-site-calendar [club]="club()" [events]="events" [calData]="calData()" />
+        }
+      </section>
+    </app-site-frame>
+  `,
+})
+export class WebCalendarPageComponent extends SitePageComponent {
+  private readonly calendar = inject(SiteCalendarService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  readonly bodyClass = 'team-page team-calendar';
+  protected readonly events = signal<CalendarEvents | undefined>(undefined);
+  protected readonly calData = computed(() =>
+    calendarName(this.utils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
+  );
+
+  override async gather(): Promise<void> {
+    this.events.set(await this.calendar.calendarData(this.page(), this.club()));
+  }
+
+  override scripts = () => calendarScript;
+  override extraFile = () => calendarFile(this.calData(), this.events()?.entries ?? []);
+}

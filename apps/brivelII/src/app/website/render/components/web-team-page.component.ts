@@ -1,0 +1,138 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { CompetitionsService } from '@app/events/data/competitions.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { isCurrent } from '@common/members';
+import type { ContactLabel, TeamSitePage, TrainingTime } from '@common/wire/contacts';
+import type { Competition } from '@common/wire/events';
+import { type SectionNewsItem, WebDataService } from '../../data/web-data.service';
+import { loaded } from '../loaded';
+import { NewsCardComponent } from '../news-card.component';
+import { outside, pageAddress } from '../site-address';
+import { SitePageComponent } from '../site-component';
+import { SiteFeedComponent } from '../site-feed.component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteMembersService } from '../site-members.service';
+import { SiteTeamHeaderComponent, teamPath } from '../site-team-header.component';
+import { SiteTeamsService, teamPicture } from '../site-teams.service';
+import { nothing, SquadHtmlService } from '../squad-html.service';
+import { include } from '../template-tags';
+
+const RECENT = 3;
+
+interface Feed {
+  word: string;
+  network: 'twitter' | 'instagram';
+  handle: string;
+}
+
+/** The first page of a team: who it is, when it plays and trains, and whom to ask. */
+@Component({
+  selector: 'app-web-team-page',
+  imports: [
+    NewsCardComponent,
+    SiteFeedComponent,
+    SafePipe,
+    SiteFrameComponent,
+    SiteHtmlPipe,
+    SiteTeamHeaderComponent,
+  ],
+  templateUrl: './web-team-page.component.html',
+})
+export class WebTeamPageComponent extends SitePageComponent {
+  private readonly competitions = inject(CompetitionsService);
+  private readonly members = inject(SiteMembersService);
+  private readonly products = inject(ClubProductsService);
+  private readonly sps = inject(SquadHtmlService);
+  private readonly teams = inject(SiteTeamsService);
+  private readonly webDataService = inject(WebDataService);
+
+  readonly bodyClass = 'team-page';
+  protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
+  protected readonly contacts = signal(nothing);
+  protected readonly season = signal('');
+  protected readonly recentNews = signal<SectionNewsItem[]>([]);
+  protected readonly comps = signal<Competition[]>([]);
+
+  protected readonly shown = computed((): TeamSitePage => this.contactLabel()?.sitesData?.teamPage ?? {});
+  protected readonly picture = computed(() => {
+    const team = this.contactLabel();
+    return team && teamPicture(team, this.siteSettings(), this.club());
+  });
+  protected readonly fixtures = computed(() =>
+    include(`team/fixtures/${this.contactLabel()?.contactLabelId}`),
+  );
+  /** Of a former season: its team of today. */
+  protected readonly nextSeason = computed(() => {
+    const team = this.contactLabel();
+    const next = team && !isCurrent(team) ? (team.newSeasonId ?? 0) : 0;
+    return next > 0 ? pageAddress(teamPath(next)) : '';
+  });
+  protected readonly feeds = computed((): Feed[] => {
+    const page = this.shown();
+    const { incTwitter, stSocial, stSocialDes, ndSocial, ndSocialDes } = page;
+    if (!incTwitter) return [];
+    const slot = (
+      chosen: string | undefined,
+      word: string,
+      twitter: string | undefined,
+      instagram: string | undefined,
+    ): Feed[] => {
+      const network = chosen === 'instagram' ? 'instagram' : 'twitter';
+      const handle = network === 'instagram' ? instagram : twitter;
+      return handle?.trim() ? [{ word, network, handle }] : [];
+    };
+    return [
+      ...slot(stSocial, stSocialDes || 'Team', page.twitterHandle, page.teamInstagramHandle),
+      ...slot('twitter', 'club', this.siteSettings().socialAccounts?.twitter, undefined),
+      ...slot(ndSocial, ndSocialDes || 'league', page.leagueTwitterHandle, page.leagueInstagramHandle),
+    ];
+  });
+
+  override async gather(): Promise<void> {
+    const team = await this.teams.at(this.page().url);
+    this.contactLabel.set(team);
+    const { hasContacts, contacts = [], recentNews } = this.shown();
+    if (hasContacts !== false && contacts.length) {
+      const members = await this.members.of(contacts.map(({ userAccountId }) => userAccountId));
+      this.contacts.set(await this.sps.contactCards(contacts, members));
+    }
+    if (recentNews) this.recentNews.set((await this.webDataService.renderTeamNews(team)).slice(0, RECENT));
+    await loaded(this.competitions.watchCompetitions, 'The competitions');
+    this.comps.set(await this.competitions.competitionsForTeam(team.contactLabelId));
+    if (!isCurrent(team)) this.season.set(await this.seasonOf(team));
+  }
+
+  override title(): string {
+    return this.contactLabel()?.name ?? '';
+  }
+
+  override description(): string {
+    const { showIntro, introText = '' } = this.shown();
+    const box = document.createElement('template');
+    box.innerHTML = showIntro ? introText.replace(/<\/(p|div|li)>|<br\s*\/?>/gi, ' ') : '';
+    const text = (box.content.textContent ?? '').replace(/\s+/g, ' ').trim();
+    if (!text) return `${this.title()} at ${this.club().title}: matches, training and whom to ask.`;
+    return text.length > 160 ? `${text.slice(0, 157).replace(/\s+\S*$/, '')}…` : text;
+  }
+
+  protected address(subPage: 'calendar' | 'news' | 'squad'): string {
+    return pageAddress(teamPath(this.contactLabel()?.contactLabelId ?? 0, subPage));
+  }
+
+  /** "18:00-19:30", or "@18:00" while nobody knows the end. */
+  protected timeOf({ time, endTime }: TrainingTime): string {
+    if (!time) return '';
+    return endTime ? `${time}-${endTime}` : `@${time}`;
+  }
+
+  protected leagueSite({ website, competitionData: { compType, flId } }: Competition): string | null {
+    return (compType === 'League' && flId ? outside(flId) : null) ?? outside(website ?? '');
+  }
+
+  private async seasonOf({ archiveSeasonId }: ContactLabel): Promise<string> {
+    const seasons = await this.products.getAllClubSeasons({ remembered: true }).catch(() => false as const);
+    return (seasons || []).find(({ clubSeasonId }) => clubSeasonId === archiveSeasonId)?.title ?? '';
+  }
+}

@@ -1,0 +1,127 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { ContactLabel } from '@common/wire/contacts';
+import { newsFile, type SectionNewsItem, WebDataService } from '../../data/web-data.service';
+import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
+import {
+  calendarFile,
+  calendarName,
+  type CalendarEvents,
+  SiteCalendarService,
+} from '../site-calendar.service';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { SiteMembersService } from '../site-members.service';
+import { SiteNewsListComponent } from '../site-news-list.component';
+import { SiteTeamHeaderComponent, type TeamSubPage } from '../site-team-header.component';
+import { SiteTeamsService, teamPicture } from '../site-teams.service';
+import { nothing, SquadHtmlService, squadRows } from '../squad-html.service';
+
+const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
+const about = {
+  calendar: (team: string) => `Matches, training and socials of ${team}.`,
+  news: (team: string) => `What happens at ${team}.`,
+  squad: (team: string) => `Who plays for ${team}.`,
+};
+
+/** A team's calendar, its news or its squad. */
+@Component({
+  selector: 'app-web-team-sub-page',
+  imports: [
+    SiteCalendarComponent,
+    SafePipe,
+    SiteFrameComponent,
+    SiteNewsListComponent,
+    SiteTeamHeaderComponent,
+  ],
+  template: `
+    <app-site-frame>
+      @if (contactLabel(); as team) {
+        <section class="team" id="content">
+          <app-site-team-header [contactLabel]="team" [subPage]="subPage()" [picture]="picture()" />
+          @switch (subPage()) {
+            @case ('calendar') {
+              @if (events(); as events) {
+                <app-site-calendar [club]="club()" [events]="events" [calData]="calData()" />
+              }
+            }
+            @case ('news') {
+              <section class="news-middle">
+                <div class="container">
+                  <app-site-news-list [preview]="preview()" [items]="newsPages()" [vPage]="vPage()" />
+                </div>
+              </section>
+            }
+            @case ('squad') {
+              <section class="team-three">
+                @if (teamDataHTML().value) {
+                  <div class="container" [innerHTML]="teamDataHTML() | safe: 'own'"></div>
+                } @else {
+                  <div class="container"><p class="empty">Squad not published</p></div>
+                }
+              </section>
+            }
+          }
+        </section>
+      }
+    </app-site-frame>
+  `,
+})
+export class WebTeamSubPageComponent extends SitePageComponent {
+  private readonly calendar = inject(SiteCalendarService);
+  private readonly members = inject(SiteMembersService);
+  private readonly sps = inject(SquadHtmlService);
+  private readonly teams = inject(SiteTeamsService);
+  private readonly utils = inject(GeneralUtilsService);
+  private readonly webDataService = inject(WebDataService);
+
+  protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
+  protected readonly events = signal<CalendarEvents | undefined>(undefined);
+  protected readonly newsPages = signal<SectionNewsItem[]>([]);
+  protected readonly teamDataHTML = signal(nothing);
+
+  protected readonly subPage = computed(() => this.page().url.split('/').at(-1) as TeamSubPage);
+  protected readonly picture = computed(() => {
+    const team = this.contactLabel();
+    return team && teamPicture(team, this.siteSettings(), this.club());
+  });
+  protected readonly calData = computed(() =>
+    calendarName(this.utils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
+  );
+
+  get bodyClass(): string {
+    return `team-page team-${this.subPage()}`;
+  }
+
+  override async gather(): Promise<void> {
+    const team = await this.teams.at(this.page().url);
+    if (!team.sitesData?.[switches[this.subPage()]]) throw new Error('This page of the team is switched off');
+    this.contactLabel.set(team);
+    if (this.subPage() === 'calendar') this.events.set(await this.calendar.teamCalendar(team, this.club()));
+    if (this.subPage() === 'news') this.newsPages.set(await this.webDataService.renderTeamNews(team));
+    if (this.subPage() !== 'squad') return;
+    const squad = team.sitesData.squadData?.squadInfo ?? [];
+    const members = await this.members.of(squad.map(({ userAccountId }) => userAccountId));
+    this.teamDataHTML.set(await this.sps.buildTeamDataHtml(squadRows(squad, members)));
+  }
+
+  override title(): string {
+    return `${this.contactLabel()?.name ?? ''} ${this.subPage()}`;
+  }
+
+  override description(): string {
+    return about[this.subPage()](this.contactLabel()?.name ?? '');
+  }
+
+  override scripts(): string {
+    return this.subPage() === 'calendar' ? calendarScript : '';
+  }
+
+  override extraFile() {
+    if (this.subPage() === 'news') return newsFile(this.page().url, this.newsPages());
+    return this.subPage() === 'calendar'
+      ? calendarFile(this.calData(), this.events()?.entries ?? [])
+      : undefined;
+  }
+}

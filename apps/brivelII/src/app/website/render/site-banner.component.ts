@@ -1,0 +1,41 @@
+import { Component, computed, input } from '@angular/core';
+import type { ClubRecord } from '@common/wire/session';
+import type { SitePage, SiteSettings } from '@common/wire/website';
+import { cssPicture } from './site-address';
+import { SiteHtmlPipe } from './site-html.pipe';
+
+/** The picture on top of a page: its own, else the site's, else the club's. */
+export function headerPicture(
+  page: Pick<SitePage, 'bannerImageUrl'>,
+  { defaultHeaderImage }: SiteSettings,
+  { bannerImage }: Pick<ClubRecord, 'bannerImage'>,
+): string | undefined {
+  const own = page.bannerImageUrl === 'null' ? '' : page.bannerImageUrl;
+  return own || defaultHeaderImage || bannerImage || undefined;
+}
+
+/** A page's title on its plate, with the page's picture behind it. What stands inside comes beside the title. */
+@Component({
+  selector: 'app-site-banner',
+  imports: [SiteHtmlPipe],
+  template: `
+    <section class="about-banner" [style.background-image]="picture()">
+      <div class="container">
+        <div class="content">
+          <div class="page-title">
+            <h1><strong [innerHTML]="page().title | siteHtml"></strong></h1>
+          </div>
+          <ng-content />
+        </div>
+      </div>
+    </section>
+  `,
+})
+export class SiteBannerComponent {
+  readonly page = input.required<SitePage>();
+  readonly siteSettings = input.required<SiteSettings>();
+  readonly club = input.required<ClubRecord>();
+  protected readonly picture = computed(() =>
+    cssPicture(headerPicture(this.page(), this.siteSettings(), this.club())),
+  );
+}

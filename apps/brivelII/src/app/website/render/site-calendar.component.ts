@@ -1,0 +1,90 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { hasEventPages } from './site-events.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { CalendarEvents } from './site-calendar.service';
+import { siteScript } from './site-shell';
+import { SiteEventComponent } from './site-match.component';
+import { dirRoute } from './template-tags';
+
+/** So many stand below each other; the others are a month away. */
+const LISTED = 30;
+
+/** What is planned as a list, and beside it a month, which the site's script draws from the file that is named. */
+@Component({
+  selector: 'app-site-calendar',
+  imports: [SiteEventComponent],
+  template: `
+    <section class="team-three">
+      <div class="container">
+        <div class="ca-flex">
+          <div class="ca-left">
+            <div class="result-card bg-white">
+              <div class="list-scroll">
+                <ul class="list list-mens list-default upcoming">
+                  @for (entry of listed(); track entry.event.eventFixtureId) {
+                    <app-site-event [event]="entry.event" [team]="entry.team" [opens]="opens()" />
+                  }
+                </ul>
+              </div>
+            </div>
+          </div>
+          <div class="ca-right">
+            <div class="calendar">
+              <div class="head">
+                <div class="left">
+                  <span class="monthHead">{{ month() }}</span>
+                  <div
+                    class="icon-caret-right prev"
+                    role="button"
+                    tabindex="0"
+                    aria-label="Month before"
+                  ></div>
+                  <div class="icon-caret-right next" role="button" tabindex="0" aria-label="Next month"></div>
+                  <div class="today" role="button" tabindex="0">Today</div>
+                </div>
+                <div class="right">
+                  <div class="filter" role="button" tabindex="0" aria-label="Filter">
+                    filter <i class="icon-filter"></i>
+                  </div>
+                </div>
+              </div>
+              <div class="content">
+                <div class="calendar-table" [attr.calData]="calData()" [attr.data-site]="dirRoute">
+                  <div class="ct-head">
+                    @for (day of days; track day) {
+                      <div class="cell">
+                        <div class="item">
+                          <div class="cap">{{ day }}</div>
+                        </div>
+                      </div>
+                    }
+                  </div>
+                  <div class="ct-cols">
+                    <div class="loading"></div>
+                  </div>
+                </div>
+              </div>
+            </div>
+          </div>
+        </div>
+      </div>
+    </section>
+  `,
+})
+export class SiteCalendarComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly club = input.required<ClubRecord>();
+  readonly events = input.required<CalendarEvents>();
+  readonly calData = input.required<string>();
+
+  protected readonly days = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
+  protected readonly dirRoute = dirRoute;
+  protected readonly listed = computed(() => this.events().upcoming.slice(0, LISTED));
+  protected readonly opens = computed(() => hasEventPages(this.club()));
+  protected readonly month = computed(() => this.dates.toFormat(Date.now(), 'LLLL yyyy').toUpperCase());
+}
+
+/** Draws the months. */
+export const calendarScript = siteScript('calendar');

@@ -1,0 +1,80 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { isLiveEvent } from '@common/events';
+import { isCurrent } from '@common/members';
+import type { EventFixture, EventType } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import { loaded } from './loaded';
+
+const HOUR = 3_600_000;
+export const WEEK = 604_800_000;
+
+export interface Matches {
+  /** The next one first. */
+  fixtures: EventFixture[];
+  /** The latest first. */
+  results: EventFixture[];
+}
+
+/** The club's events as everybody may know them. */
+@Injectable({ providedIn: 'root' })
+export class SiteEventsService {
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  /** Of these teams, or of all when none is named. Fails when the server doesn't say. */
+  async between(
+    start: number,
+    end: number,
+    types: EventType[],
+    contactLabelIds: number[],
+  ): Promise<EventFixture[]> {
+    const found = await this.events.findClubEvents(start, end, types, contactLabelIds);
+    if (!found) throw new Error('The events could not be read');
+    return this.utils.eventSort(found.filter(isPublicEvent));
+  }
+
+  /** The matches of the last twelve weeks, and those of the coming ones. */
+  async matches(contactLabelIds: number[], weeksAhead = 5, now = Date.now()): Promise<Matches> {
+    const [start, end] = [now - 12 * WEEK, now + weeksAhead * WEEK];
+    return splitMatches(await this.between(start, end, ['Fixture'], contactLabelIds), now);
+  }
+
+  /** A team with those below it, in this season and in the one beside it: old matches are of its former self. */
+  async teamIds(contactLabelId: number): Promise<number[]> {
+    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
+    if (below.length) {
+      const all = [...below, contactLabelId];
+      return [...new Set(all.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id, true)))];
+    }
+    const team = labels.find((label) => label.contactLabelId === contactLabelId);
+    const next = team && !isCurrent(team) ? (team.newSeasonId ?? 0) : 0;
+    const before =
+      labels.find(({ newSeasonId }) => newSeasonId === contactLabelId) ??
+      labels.find((label) => !isCurrent(label) && label.name === team?.name);
+    const other = next > 0 ? next : before?.contactLabelId;
+    return other && other !== contactLabelId ? [other, contactLabelId] : [contactLabelId];
+  }
+}
+
+/** What its managers still plan is theirs until it begins. */
+export const isPublicEvent = (event: EventFixture): boolean =>
+  isLiveEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > Date.now());
+
+/** A match that began lately is in both lists. */
+export function splitMatches(events: readonly EventFixture[], now: number): Matches {
+  const isOver = ({ matchTime }: EventFixture) => matchTime > -1 && matchTime < now - HOUR;
+  const fixtures = events.filter(
+    (event) => event.startDate > now || (event.matchTime > -1 && !isOver(event)),
+  );
+  const results = events.filter((event) => event.startDate < now || isOver(event));
+  return { fixtures, results: results.reverse() };
+}
+
+/** Clubs decide whether their events have pages of their own. */
+export const hasEventPages = ({ sitesData }: Pick<ClubRecord, 'sitesData'>): boolean =>
+  !!sitesData?.sitesContent?.publishedEvents;

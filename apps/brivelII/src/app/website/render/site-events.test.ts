@@ -1,0 +1,35 @@
+import type { EventFixture } from '@common/wire/events';
+import { expect, it } from 'vitest';
+import { isPublicEvent, splitMatches } from './site-events.service';
+
+const now = Date.UTC(2026, 5, 13, 14);
+const minutes = (count: number) => now + count * 60_000;
+const match = (name: string, startDate: number, matchTime = startDate) =>
+  ({ opponent: name, startDate, matchTime }) as EventFixture;
+
+it('counts a match that is being played among the next ones and the results', () => {
+  const events = [
+    match('Last week', minutes(-10_000)),
+    match('Just over', minutes(-61)),
+    match('Playing', minutes(-30)),
+    match('Today, time unknown', minutes(-840), -1),
+    match('Tomorrow', minutes(1440)),
+  ];
+  const { fixtures, results } = splitMatches(events, now);
+  expect(fixtures.map(({ opponent }) => opponent)).toEqual(['Playing', 'Tomorrow']);
+  expect(results.map(({ opponent }) => opponent)).toEqual([
+    'Today, time unknown',
+    'Playing',
+    'Just over',
+    'Last week',
+  ]);
+});
+
+it('keeps to the club what its managers still plan, and what was deleted', () => {
+  const tomorrow = Date.now() + 86_400_000;
+  const event = (fields: Partial<EventFixture>) =>
+    isPublicEvent({ deletedDate: -1, startDate: tomorrow, ...fields } as EventFixture);
+  expect(event({})).toBe(true);
+  expect(event({ publishOptions: { draftEvent: true } })).toBe(false);
+  expect(event({ deletedDate: 5 })).toBe(false);
+});

@@ -1,0 +1,45 @@
+import { Component, computed, input } from '@angular/core';
+import { outside } from './site-address';
+
+/** What somebody posts in a social network: a link, which the network's own script turns into the posts. */
+@Component({
+  selector: 'app-site-feed',
+  template: `
+    <div class="feed bg-white">
+      @if (href(); as href) {
+        @if (network() === 'twitter') {
+          <a class="twitter-timeline more" data-height="480" [attr.href]="href" rel="noopener"
+            ><i class="icon-twitter"></i>Tweets by {{ name() }}</a
+          >
+        } @else {
+          <a class="more" [attr.href]="href" [attr.insta]="code() || null" rel="noopener"
+            ><i class="icon-instagram"></i>Instagram by {{ name() }}</a
+          >
+        }
+      }
+    </div>
+  `,
+})
+export class SiteFeedComponent {
+  readonly network = input.required<'twitter' | 'instagram'>();
+  /** As people type it: with or without "@", or the whole address. */
+  readonly handle = input.required<string>();
+  /** By which a script finds the posts. */
+  readonly code = input('');
+
+  protected readonly name = computed(() =>
+    this.handle()
+      .trim()
+      .replace(/^https?:\/\/[^/]+\//i, '')
+      .replace(/^@|[/?#].*$/g, ''),
+  );
+  protected readonly href = computed(() => {
+    const name = encodeURIComponent(this.name());
+    if (!name) return null;
+    return outside(
+      this.network() === 'twitter'
+        ? `https://twitter.com/${name}?ref_src=twsrc%5Etfw`
+        : `https://www.instagram.com/${name}/?hl=en`,
+    );
+  });
+}

@@ -1,0 +1,76 @@
+import { Component, computed, input } from '@angular/core';
+import { Environment } from '@common/environment';
+import type { ClubRecord } from '@common/wire/session';
+import { siteScript } from './site-shell';
+
+/** Who gets what visitors write: the names of the club's lists. Their addresses stay with the club. */
+export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>): string[] {
+  if (!club) return [];
+  return Object.entries(sitesData?.clubEmail ?? {}).flatMap(([label, emails]) =>
+    emails?.some((address) => address.trim()) ? [label] : [],
+  );
+}
+
+/** Writes to the club. The site's script sends it, and says how that went. */
+@Component({
+  selector: 'app-site-message-form',
+  template: `
+    <form class="contact-form bg-white" method="post" data-form="club" [attr.action]="action">
+      <div class="thanks" hidden>
+        <i class="icon-email"></i>
+        <h3>Thanks for your message!</h3>
+        <p>We will do our best to get back to you as soon as possible.</p>
+      </div>
+      <div class="row" [class.squeezeRows]="lists().length > 1">
+        @if (lists().length > 1) {
+          <label
+            ><span>TO</span
+            ><select name="to">
+              @for (list of lists(); track list) {
+                <option [attr.value]="list">{{ named(list) }}</option>
+              }
+            </select></label
+          >
+        } @else if (lists().length) {
+          <input type="hidden" name="to" [attr.value]="lists()[0]" />
+        }
+        <label class="col-md-6"
+          ><span>FIRST NAME *</span><input name="first" autocomplete="given-name" required
+        /></label>
+        <label class="col-md-6"
+          ><span>SURNAME *</span><input name="last" autocomplete="family-name" required
+        /></label>
+      </div>
+      <label><span>EMAIL *</span><input name="email" type="email" autocomplete="email" required /></label>
+      <label><span>PHONE *</span><input name="phone" type="tel" autocomplete="tel" required /></label>
+      <label><span>MESSAGE*</span><textarea name="message" required></textarea></label>
+      <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
+      <input type="hidden" name="c" [attr.value]="club().club" />
+      <button class="button-brand" [attr.disabled]="lists().length ? null : ''">SUBMIT</button>
+      <p class="note" role="status"></p>
+      <p class="note">
+        This site is protected by reCAPTCHA and the Google
+        <a href="https://policies.google.com/privacy">Privacy Policy</a> and
+        <a href="https://policies.google.com/terms">Terms of Service</a> apply.
+      </p>
+    </form>
+  `,
+})
+export class SiteMessageFormComponent {
+  readonly club = input.required<ClubRecord>();
+  /** Stands for the club where the message arrives. */
+  readonly dravoEncrypted = input('');
+  protected readonly action = `${Environment.webHost}/brivel/Websites/ContactWebMaster.do`;
+  protected readonly lists = computed(() => siteContacts(this.club()));
+
+  protected named(list: string): string {
+    return list.charAt(0).toUpperCase() + list.slice(1);
+  }
+}
+
+/** Sends the form. With a key it also tells people from machines. */
+export function messageScripts(recaptchKey: string): string {
+  const isKey = /^[\w-]+$/.test(recaptchKey);
+  const google = `<script src="https://www.google.com/recaptcha/api.js?render=${recaptchKey}" data-key="${recaptchKey}" defer></script>`;
+  return (isKey ? google : '') + siteScript('message');
+}

@@ -1,0 +1,117 @@
+import { Component, computed, input } from '@angular/core';
+import type { NewsListItem } from '../data/web-data.service';
+import { NewsCardComponent } from './news-card.component';
+import { dirRoute, templateTag } from './template-tags';
+
+/** Cards on one page of a list. */
+export const LISTED = 12;
+
+type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>;
+
+/**
+ * A page's list of news. Published, the sites server fills it from the file of news that goes with the page; in a
+ * preview the items are given.
+ */
+@Component({
+  selector: 'app-site-news-list',
+  imports: [NewsCardComponent],
+  template: `
+    @if (preview()) {
+      <div class="list-news">
+        @for (item of shown(); track $index) {
+          <div class="news-col"><app-news-card [item]="item" /></div>
+        } @empty {
+          @for (place of [1, 2, 3]; track place) {
+            <div class="news-col">
+              <a class="news-card" href="#"
+                ><div class="thumb skeleton"></div>
+                <div class="des">
+                  <div class="date"><span class="skeleton"></span></div>
+                  <h3><span class="skeleton"></span><span class="skeleton"></span></h3>
+                  <span class="button button-brand">READ</span>
+                </div></a
+              >
+            </div>
+          }
+        }
+      </div>
+      @if (pages().length > 1) {
+        <span class="paging">
+          @for (place of pages(); track place) {
+            <a [attr.href]="'?viewPage' + place" [attr.aria-current]="place === vPage() ? 'page' : null">{{
+              place
+            }}</a>
+          }
+        </span>
+      }
+    } @else {
+      <div class="list-news">
+        <span class="content"
+          >{{ tags.each }}
+          <div class="news-col" [attr.data-tags]="tags.tags">
+            <a class="news-card" [attr.href]="tags.href"
+              ><div class="thumb" [attr.style]="tags.style"></div>
+              <div class="des">
+                {{ tags.ifText }}
+                <h3 class="withDescription">{{ tags.title }}</h3>
+                <div class="description">{{ tags.description }}</div>
+                {{ tags.otherwise }}
+                <div class="date">{{ tags.created }}</div>
+                <h3>{{ tags.title }}</h3>
+                {{ tags.end }}
+                <span class="button button-brand">READ</span>
+              </div></a
+            >
+          </div>
+          {{ tags.end }}</span
+        >
+      </div>
+      {{ tags.ifNone }}
+      <p class="empty"><b>No news yet</b>What happens at the club will be told here.</p>
+      {{ tags.end }} {{ tags.ifPages }}
+      <span class="paging">
+        {{ tags.eachPage }} {{ tags.ifOpen }}
+        <a aria-current="page" [attr.href]="tags.pageHref">{{ tags.pageNumber }}</a>
+        {{ tags.otherwise }}
+        <a [attr.href]="tags.pageHref">{{ tags.pageNumber }}</a>
+        {{ tags.end }} {{ tags.end }}
+      </span>
+      {{ tags.end }}
+    }
+  `,
+})
+export class SiteNewsListComponent {
+  readonly preview = input.required<boolean>();
+  /** For the preview. */
+  readonly items = input<Item[]>([]);
+  readonly vPage = input(1);
+
+  protected readonly shown = computed(() =>
+    this.items().slice((this.vPage() - 1) * LISTED, this.vPage() * LISTED),
+  );
+  protected readonly pages = computed(() =>
+    Array.from({ length: Math.ceil(this.items().length / LISTED) }, (_, place) => place + 1),
+  );
+
+  protected readonly tags = {
+    each: templateTag(
+      '<% for(var i=((page - 1) * 12);i < (newsJson.length < (page * 12) ? newsJson.length : (page * 12)); i++) { %>',
+    ),
+    href: `${dirRoute}/${templateTag('<%= encodeURI(newsJson[i].url.replace(/^\\//, "")) %>')}`,
+    // Quoted for the style sheet, and then for the attribute.
+    style: `background: url(${templateTag('<%= newsJson[i].thumb ? JSON.stringify(encodeURI(decodeURI(newsJson[i].thumb))) : "" %>')})`,
+    tags: templateTag('<%= newsJson[i].tags %>'),
+    title: templateTag('<%= newsJson[i].title %>'),
+    created: templateTag('<%= newsJson[i].created %>'),
+    description: templateTag('<%= newsJson[i].description %>'),
+    ifText: templateTag('<% if (newsJson[i].description) { %>'),
+    ifNone: templateTag('<% if (!newsJson.length) { %>'),
+    ifPages: templateTag('<% if (newsJson.length > 12) { %>'),
+    eachPage: templateTag('<% for (var n = 1; n <= Math.ceil(newsJson.length / 12); n++) { %>'),
+    ifOpen: templateTag('<% if (n === page) { %>'),
+    pageHref: `?viewPage${templateTag('<%= n %>')}`,
+    pageNumber: templateTag('<%= n %>'),
+    otherwise: templateTag('<% } else { %>'),
+    end: templateTag('<% } %>'),
+  };
+}

@@ -1,0 +1,125 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { CompetitionsService } from '@app/events/data/competitions.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { reportUrl } from '@app/events/data/event-report.service';
+import { byMinute } from '@app/events/data/match-statistics';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { Environment } from '@common/environment';
+import { isSelected, startOf } from '@common/events';
+import { isPublicPage } from '@common/site-pages';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Competition, EventFixture, EventUser } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
+import { plainAddress } from '../data/site-links';
+import { WebPagesService } from '../data/web-pages.service';
+import { loaded } from './loaded';
+import { isPublicEvent } from './site-events.service';
+import { agreedToBeNamed, SiteMembersService } from './site-members.service';
+
+/** An event with all that its public page tells. Nobody is named in it who didn't agree to that. */
+export interface OpenEvent {
+  event: EventFixture;
+  teams: ContactLabel[];
+  sportCodeId: number;
+  /** The picture behind it; none when it would only repeat the club's own. */
+  teamBG?: string;
+  /** Of the venue, while the event lies ahead. */
+  mapUrl?: string;
+  competition?: Competition;
+  /** Who scored for the club, a goal each; a blank for who isn't named. */
+  goalScorers: string[];
+  /** The team in its order; a blank place for who isn't named. Empty without a team that may be shown. */
+  selectedTeam: (Contact | undefined)[];
+  /** There is a team, but only members may see who plays. */
+  hasHiddenTeam: boolean;
+  /** What somebody wrote about it for everybody. */
+  linkedArticle?: SitePage;
+}
+
+@Injectable({ providedIn: 'root' })
+export class SiteOpenEventService {
+  private readonly competitions = inject(CompetitionsService);
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly members = inject(SiteMembersService);
+  private readonly pages = inject(WebPagesService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly wss = inject(WebsocketService);
+
+  /** Fails for an event that isn't everybody's to know. */
+  async open(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent> {
+    const event = await this.events.getEventFixture(eventFixtureId);
+    if (!event || !isPublicEvent(event)) throw new Error('There is no such event for everybody');
+    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    const teams = this.utils.calcEvContactLabels(event, labels);
+    const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];
+    const scorers = byMinute(event.statistics ?? []).flatMap(({ event: kind, userAccountId }) =>
+      ['goal', 'penalty'].includes(kind?.keyName ?? '') && userAccountId ? [userAccountId] : [],
+    );
+    const ids = [...scorers, ...invited.map(({ userAccountId }) => userAccountId)];
+    // Who can't be asked for is not named; the page says the rest all the same.
+    const people = await this.members.of(ids).catch(nobody);
+    const named = (contact: Contact | undefined) => (agreedToBeNamed(contact) ? contact : undefined);
+    const team = this.teamOf(event, invited, [...people.values()], club);
+    const isShown = !!event.publishOptions?.teamsheetVisible;
+    return {
+      event,
+      teams,
+      sportCodeId: this.utils.calcSportCode(club, teams),
+      teamBG: this.background(event, teams, club),
+      mapUrl: this.map(event, club),
+      competition: await this.competition(event),
+      goalScorers: scorers.map((id) => {
+        const scorer = named(people.get(id));
+        return scorer ? `${scorer.firstName} ${scorer.lastName}` : ' ';
+      }),
+      selectedTeam: isShown ? team.map(({ contact }) => named(contact)) : [],
+      hasHiddenTeam: !isShown && team.length > 0,
+      linkedArticle: await this.report(eventFixtureId),
+    };
+  }
+
+  private async invited(eventFixtureId: number): Promise<EventUser[]> {
+    const { eventUsers } = await this.wss.request('eventFixtureUsers', { eventFixtureId });
+    return eventUsers.filter(isSelected);
+  }
+
+  /** Who was picked. What a manager only drafts stays theirs. */
+  private teamOf(event: EventFixture, data: EventUser[], members: Contact[], club: ClubRecord): EventUser[] {
+    const { teamSheetList } = this.utils.checkInviteData(event, { data }, club.addressBookId, { members });
+    const rows = teamSheetList
+      .filter(isSelected)
+      .map((eventUser) => ({ eventStatus: 'selected', eventUser, listOrder: 0 }));
+    return this.utils.sortSelectionManagerData(rows).map(({ eventUser }) => eventUser);
+  }
+
+  private background(event: EventFixture, teams: ContactLabel[], club: ClubRecord): string | undefined {
+    const picture = this.utils.calcBackgroundImage(event, teams.length === 1 ? teams[0] : undefined, club);
+    return picture === club.bannerImage ? undefined : picture;
+  }
+
+  private map({ locationAddress: venue, ...event }: EventFixture, club: ClubRecord): string | undefined {
+    const isKnown = venue && ((venue.latitude && venue.longitude) || Environment.googleMapsApiKey);
+    return isKnown && startOf(event) > Date.now() ? this.utils.setUpTheMap(venue, false, club) : undefined;
+  }
+
+  private async competition({ competitionId }: EventFixture): Promise<Competition | undefined> {
+    if (competitionId < 1) return undefined;
+    await loaded(this.competitions.watchCompetitions, 'The competitions');
+    return this.competitions.getCompetitionById(competitionId) || undefined;
+  }
+
+  private async report(eventFixtureId: number): Promise<SitePage | undefined> {
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const url = reportUrl(eventFixtureId);
+    return pages.find((page) => plainAddress(page.url) === url && isPublicPage(page));
+  }
+}
+
+function nobody(error: unknown): ReadonlyMap<number, Contact> {
+  if (!(error instanceof RequestError)) throw error;
+  return new Map();
+}

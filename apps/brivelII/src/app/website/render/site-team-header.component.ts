@@ -1,0 +1,78 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, input } from '@angular/core';
+import type { ContactLabel } from '@common/wire/contacts';
+import { cssPicture, pageAddress } from './site-address';
+import { SiteHtmlPipe } from './site-html.pipe';
+
+/** The pages that a team may have, beside its first one. */
+export type TeamSubPage = 'calendar' | 'news' | 'squad';
+
+export const teamPath = (contactLabelId: number, subPage?: TeamSubPage) =>
+  `teams/team/${contactLabelId}${subPage ? `/${subPage}` : ''}`;
+
+interface Tab {
+  name: string;
+  href: string;
+  isHere: boolean;
+}
+
+/** The team's name on its picture, and the way to its pages. */
+@Component({
+  selector: 'app-site-team-header',
+  imports: [NgTemplateOutlet, SiteHtmlPipe],
+  template: `
+    <section class="team-banner" [style.background-image]="background()">
+      <div class="container">
+        <div class="content">
+          <div class="page-title"><h1 [innerHTML]="contactLabel().name | siteHtml"></h1></div>
+        </div>
+      </div>
+      <ng-container [ngTemplateOutlet]="menu" [ngTemplateOutletContext]="{ withIcon: true }" />
+      <p class="team-now">{{ here() }} <i class="icon-caret-down"></i></p>
+    </section>
+    <div class="team-nav">
+      <p class="team-now"><span [innerHTML]="contactLabel().name | siteHtml"></span> {{ here() }}</p>
+      <ng-container [ngTemplateOutlet]="menu" />
+      <ng-container [ngTemplateOutlet]="menu" />
+    </div>
+
+    <ng-template #menu let-withIcon="withIcon">
+      <ul class="team-tabs">
+        @for (tab of tabs(); track tab.name; let first = $first) {
+          <li>
+            <a [attr.href]="tab.href" [attr.aria-current]="tab.isHere ? 'page' : null">
+              @if (withIcon && first) {
+                <i class="icon-home"></i>
+              } @else {
+                {{ tab.name }}
+              }
+            </a>
+          </li>
+        }
+      </ul>
+    </ng-template>
+  `,
+})
+export class SiteTeamHeaderComponent {
+  readonly contactLabel = input.required<ContactLabel>();
+  readonly subPage = input<TeamSubPage>();
+  readonly picture = input<string>();
+
+  protected readonly background = computed(() => cssPicture(this.picture()));
+  protected readonly tabs = computed((): Tab[] => {
+    const { contactLabelId, sitesData } = this.contactLabel();
+    const { hasCalendar, hasNews, hasSquad } = sitesData ?? {};
+    const tab = (name: string, subPage?: TeamSubPage) => ({
+      name,
+      href: pageAddress(teamPath(contactLabelId, subPage)),
+      isHere: this.subPage() === subPage,
+    });
+    return [
+      tab('Home'),
+      ...(hasCalendar ? [tab('Calendar', 'calendar')] : []),
+      ...(hasNews ? [tab('News', 'news')] : []),
+      ...(hasSquad ? [tab('Squad', 'squad')] : []),
+    ];
+  });
+  protected readonly here = computed(() => this.tabs().find(({ isHere }) => isHere)?.name ?? '');
+}

@@ -1,0 +1,34 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import type { SiteSettings } from '@common/wire/website';
+import { loaded } from './loaded';
+
+/** The teams that have pages on the club's website. */
+@Injectable({ providedIn: 'root' })
+export class SiteTeamsService {
+  private readonly labels = inject(ContactLabelService);
+
+  /** The team that a path names, such as "teams/team/12/squad". Fails when it has no pages. */
+  async at(path: string): Promise<ContactLabel> {
+    const team = await this.find(Number(/(\d+)/.exec(path)?.[1] ?? 0));
+    if (!team?.sitesData?.public || !isLive(team)) throw new Error('This team has no pages on the website');
+    return team;
+  }
+
+  async find(contactLabelId: number): Promise<ContactLabel | undefined> {
+    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    return labels.find((label) => label.contactLabelId === contactLabelId);
+  }
+}
+
+/** The picture on top of a team's pages. */
+export function teamPicture(
+  { imageUrl }: ContactLabel,
+  { defaultHeaderImage }: SiteSettings,
+  { bannerImage }: ClubRecord,
+): string | undefined {
+  return (typeof imageUrl === 'string' && imageUrl) || defaultHeaderImage || bannerImage || undefined;
+}

@@ -1,0 +1,48 @@
+import { Component, computed, input } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { Environment } from '@common/environment';
+import { SiteHtmlPipe } from './site-html.pipe';
+import { directionsTo, type SiteVenue } from './site-venues.service';
+
+/** A place where the club plays: on the map, its address, and the way there. */
+@Component({
+  selector: 'app-site-venue',
+  imports: [SiteHtmlPipe],
+  template: `
+    @let place = venue();
+    <div class="venue bg-white">
+      @if (map(); as map) {
+        <div><img [attr.src]="map" [attr.alt]="'Map: ' + place.venueName" loading="lazy" /></div>
+      }
+      <div class="venue-text">
+        <h3 [innerHTML]="place.venueName | siteHtml"></h3>
+        <p>
+          {{ place.address1 }}
+          @if (place.address2) {
+            <br />{{ place.address2 }}
+          }
+          @if (town()) {
+            <br />{{ town() }}
+          }
+        </p>
+      </div>
+      <a class="directions" [attr.href]="directions()" target="_blank" rel="noopener"
+        ><i class="icon-pin"></i>
+        <div></div
+      ></a>
+    </div>
+  `,
+})
+export class SiteVenueComponent {
+  readonly venue = input.required<SiteVenue>();
+  /** Without a key for the maps only places with their coordinates have one. */
+  protected readonly map = computed(() => {
+    const { latitude, longitude, mapUrl } = this.venue();
+    return (latitude && longitude) || Environment.googleMapsApiKey ? mediaAddress(mapUrl) : '';
+  });
+  protected readonly directions = computed(() => directionsTo(this.venue()));
+  protected readonly town = computed(() => {
+    const { city, state, postCode } = this.venue();
+    return [city, state, postCode].filter(Boolean).join(' ');
+  });
+}

@@ -1,0 +1,85 @@
+import { inject, Injectable } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { markup, type Markup } from '@app/platform/data/markup';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import type { Contact, SquadEntry } from '@common/wire/contacts';
+import type { BlockContact } from '@common/wire/website';
+import { EmailService } from '@app/shared/data/email.service';
+import { refusedToBeNamed } from './site-members.service';
+
+/** A member in a squad with their record, or a heading. */
+export type SquadRow = SquadEntry & { contact?: Contact };
+
+export const nothing = markup``;
+const join = (parts: Markup[]): Markup => parts.reduce((all, part) => markup`${all}${part}`, nothing);
+
+/** Draws people on the published site as cards. Who may be written to has a card that opens the form. */
+@Injectable({ providedIn: 'root' })
+export class SquadHtmlService {
+  private readonly emails = inject(EmailService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  /** A team's people below their headings; empty for nobody. Show it with the pipe `safe: 'own'`. */
+  async buildTeamDataHtml(entries: readonly SquadRow[] = []): Promise<Markup> {
+    if (!entries.length) return nothing;
+    const row = markup`<div class="row">`;
+    const parts: Markup[] = [markup`<div class="content-block">`];
+    if (!entries[0]?.subtitle) parts.push(row);
+    for (const [place, entry] of entries.entries()) {
+      if (entry.subtitle) parts.push(markup`<h4>${entry.subtitle}</h4>`, row);
+      else if (entry.contact) {
+        const card = await this.card(entry.contact, { ...entry, title: entry.clubRole ?? '' });
+        parts.push(
+          markup`<div class="col-lg-4 col-md-6 col-sm-12 col-12"><div class="member-item">${card}</div></div>`,
+        );
+      }
+      if (entries[place + 1]?.subtitle) parts.push(markup`</div></div><div class="content-block">`);
+    }
+    parts.push(markup`</div></div>`);
+    return join(parts);
+  }
+
+  /** The cards of people whom a webmaster picked, without a frame. Who refused to be named is left out. */
+  async contactCards(
+    entries: readonly BlockContact[],
+    members: ReadonlyMap<number, Contact>,
+  ): Promise<Markup> {
+    const cards: Markup[] = [];
+    for (const entry of entries) {
+      const contact = members.get(entry.userAccountId);
+      if (contact && !refusedToBeNamed(contact)) cards.push(await this.card(contact, entry));
+    }
+    return join(cards);
+  }
+
+  private async card(
+    contact: Contact,
+    { title, useProfileImage, canMessage }: Pick<BlockContact, 'title' | 'useProfileImage' | 'canMessage'>,
+  ): Promise<Markup> {
+    const { userAccountId, firstName, lastName, portraitSource, hasProfileImage } = contact;
+    const name = `${firstName} ${lastName}`;
+    const photo =
+      useProfileImage && hasProfileImage && portraitSource
+        ? markup`<img src="${mediaAddress(portraitSource)}" alt="" loading="lazy">`
+        : markup`<span class="circle">${this.utils.getInitials(name)}</span>`;
+    const text = markup`<div class="des"><strong>${name}</strong><span>${title}</span></div>`;
+    if (!canMessage) {
+      return markup`<span class="emailWrap"><div class="avatar">${photo}</div>${text}</span>`;
+    }
+    const id = await this.emails.getEmbedEncryptedId(userAccountId);
+    const icon = markup`<i class="icon-email"></i>`;
+    return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="Write a message">${icon}</div></a>`;
+  }
+}
+
+/** A stored squad with the members' records. Who said no since it was stored, or has left, isn't in it. */
+export function squadRows(
+  squad: readonly SquadEntry[] = [],
+  members: ReadonlyMap<number, Contact>,
+): SquadRow[] {
+  return squad.flatMap((entry) => {
+    if (!entry.userAccountId) return [entry];
+    const contact = members.get(entry.userAccountId);
+    return contact && !refusedToBeNamed(contact) ? [{ ...entry, contact }] : [];
+  });
+}

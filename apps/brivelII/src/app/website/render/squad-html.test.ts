@@ -1,0 +1,66 @@
+import { TestBed } from '@angular/core/testing';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { initials } from '@app/shared/data/person';
+import type { Contact, SquadEntry } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { EmailService } from '@app/shared/data/email.service';
+import { SquadHtmlService, squadRows } from './squad-html.service';
+
+const member = (userAccountId: number, firstName: string, publicationConsent?: boolean | null) =>
+  ({ userAccountId, firstName, lastName: 'Li', address: { publicationConsent } }) as unknown as Contact;
+const members = new Map(
+  [member(1, 'Ann'), member(2, 'Bo', true), member(3, 'Cy', false), member(4, 'Di', null)].map((one) => [
+    one.userAccountId,
+    one,
+  ]),
+);
+
+async function draw(entries: SquadEntry[]): Promise<Element> {
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: EmailService, useValue: { getEmbedEncryptedId: async (id: number) => `x${id}` } },
+      { provide: GeneralUtilsService, useValue: { getInitials: initials } },
+    ],
+  });
+  const box = document.createElement('div');
+  const squad = squadRows(entries, members);
+  box.innerHTML = (await TestBed.inject(SquadHtmlService).buildTeamDataHtml(squad)).value;
+  return box;
+}
+const names = (box: Element) => Array.from(box.querySelectorAll('strong'), (name) => name.textContent);
+
+it('names who agreed or was never asked, and nobody who refused or has left', async () => {
+  const box = await draw([1, 2, 3, 4, 5].map((userAccountId) => ({ userAccountId })));
+  expect(names(box)).toEqual(['Ann Li', 'Bo Li']);
+});
+
+it('puts each group below its heading, in a block of its own', async () => {
+  const box = await draw([
+    { userAccountId: 1 },
+    { subtitle: 'Goal' },
+    { subtitle: 'Field' },
+    { userAccountId: 2 },
+  ]);
+  const blocks = Array.from(box.children, (block) => [
+    block.className,
+    block.querySelector('h4')?.textContent,
+  ]);
+  expect(blocks).toEqual([
+    ['content-block', undefined],
+    ['content-block', 'Goal'],
+    ['content-block', 'Field'],
+  ]);
+  expect(box.querySelectorAll('.row').length).toBe(3);
+});
+
+it('lets visitors write to whom the webmaster allowed it, and runs nothing that was typed', async () => {
+  const box = await draw([
+    { userAccountId: 1, canMessage: true, clubRole: '<img src=x onerror=alert(1)>' },
+    { userAccountId: 2 },
+    { subtitle: '<b>Field</b>' },
+  ]);
+  expect(box.querySelector('a')?.getAttribute('targetId')).toBe('x1');
+  expect(box.querySelectorAll('a').length).toBe(1);
+  expect(box.querySelector('img, h4 b')).toBeNull();
+  expect(box.textContent).toContain('<img src=x');
+});

@@ -1,0 +1,189 @@
+// Draws the months of a calendar, and the list beside them. Without it the list shows what comes next.
+const table = document.querySelector('.calendar-table');
+const [head, grid, list] = ['.monthHead', '.ct-cols', '.list-default'].map((name) =>
+  document.querySelector(name),
+);
+const site = table.dataset.site;
+const isWide = matchMedia('(min-width: 1000px)');
+const now = new Date();
+const today = key(now);
+/** @type {import('@app/website/render/site-calendar.service').CalendarEntry[]} */
+let entries = [];
+let month = new Date(now.getFullYear(), now.getMonth());
+let chosenDay = '';
+let isOneTeam = false;
+/** What the visitor left out: kinds, and names of teams. */
+const hidden = new Set();
+
+function key(date) {
+  const part = (number) => String(number).padStart(2, '0');
+  return `${date.getFullYear()}-${part(date.getMonth() + 1)}-${part(date.getDate())}`;
+}
+
+/** All texts go in as text. */
+function make(tag, fields = {}, ...inside) {
+  const { className, ...attributes } = fields;
+  const element = document.createElement(tag);
+  if (className) element.className = className;
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value !== undefined) element.setAttribute(name, value);
+  }
+  element.append(...inside.filter((one) => one !== undefined));
+  return element;
+}
+
+const hrefOf = ({ page }) => page && `${site}/${page}`;
+const shown = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
+
+function draw() {
+  const name = month.toLocaleDateString('en-GB', { month: 'long', year: 'numeric' });
+  head.textContent = name.toUpperCase();
+  const byDay = Map.groupBy ? Map.groupBy(shown(), ({ day }) => day) : group(shown());
+  const first = new Date(month);
+  first.setDate(1 - ((first.getDay() + 6) % 7));
+  const cells = [];
+  for (const day = first; cells.length < 42; day.setDate(day.getDate() + 1)) {
+    const isOther = day.getMonth() !== month.getMonth();
+    if (cells.length % 7 === 0 && isOther && day > month) break;
+    cells.push(cellOf(day, isOther, byDay.get(key(day)) ?? []));
+  }
+  grid.replaceChildren(...cells);
+  drawList();
+}
+
+function group(items) {
+  const days = new Map();
+  for (const item of items) days.set(item.day, [...(days.get(item.day) ?? []), item]);
+  return days;
+}
+
+function cellOf(day, isOther, events) {
+  const date = key(day);
+  const links = events.map((event) => {
+    const look = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
+    // Of many teams it matters first whose match it is.
+    const text = `${event.time} ${isOneTeam ? event.title : event.team}`.trim();
+    return make(
+      'a',
+      { className: look, href: hrefOf(event), title: `${event.team}: ${event.title}` },
+      make('span', {}, text),
+    );
+  });
+  const names = ['cell', isOther && 'other', date === today && 'now', date === chosenDay && 'chosen'];
+  const cell = make(
+    'div',
+    { className: names.filter(Boolean).join(' ') },
+    make('div', { className: 'item' }, make('div', { className: 'cap' }, String(day.getDate())), ...links),
+  );
+  if (events.length) cell.dataset.day = date;
+  return cell;
+}
+
+/** The chosen day, else the month; of this month what is left of it. */
+function drawList() {
+  const start = key(month);
+  const end = key(new Date(month.getFullYear(), month.getMonth() + 1, 0));
+  const from = start <= today && today <= end ? today : start;
+  const wanted = shown().filter(({ day }) => (chosenDay ? day === chosenDay : day >= from && day <= end));
+  list.replaceChildren(...wanted.map(rowOf));
+}
+
+function rowOf(event) {
+  const date = new Date(`${event.day}T12:00`);
+  const part = (options) => date.toLocaleDateString('en-GB', options);
+  const isMatch = event.kind === 'fixture';
+  const weekday = part({ weekday: 'short' });
+  const when = event.time ? `${weekday} ${event.time}` : `${weekday}, time to follow`;
+  const against = isMatch ? [make('span', { className: 'number' }, 'v'), ` ${event.title}`] : [event.title];
+  return make(
+    'li',
+    { className: isMatch ? '' : event.kind },
+    make(
+      'a',
+      { href: hrefOf(event) },
+      make(
+        'div',
+        { className: 'date' },
+        make('b', {}, `${part({ month: 'short' })} `, make('strong', {}, event.day.slice(-2))),
+        make('i', {}, ' | '),
+        make('time', { datetime: event.day }, event.score ? `${weekday} · ${event.score}` : when),
+      ),
+      make('div', { className: 'dot bg-green' }),
+      event.at
+        ? make(
+            'div',
+            { className: 'badge bg-brand' },
+            make('span', { className: event.at.toLowerCase() }, event.at),
+          )
+        : undefined,
+      make('p', {}, make('b', {}, event.team)),
+      make('p', {}, ...against),
+      event.isCancelled
+        ? make('div', { className: 'cancelledWrap' }, make('div', { className: 'ribbonCancelled' }))
+        : undefined,
+    ),
+  );
+}
+
+/** What can be left out: a box for each kind and each team that there is. */
+function filterMenu() {
+  const kinds = { fixture: 'Matches', training: 'Training', social: 'Socials' };
+  const own = Object.entries(kinds).filter(([kind]) => entries.some((event) => event.kind === kind));
+  const teams = [...new Set(entries.map(({ team }) => team))].sort().map((team) => [team, team]);
+  const boxes = [...(own.length > 1 ? own : []), ...(teams.length > 1 ? teams : [])].map(([value, text]) => {
+    const box = make('input', { type: 'checkbox' });
+    box.checked = true;
+    box.addEventListener('change', () => {
+      if (box.checked) hidden.delete(value);
+      else hidden.add(value);
+      draw();
+    });
+    return make('label', {}, box, text);
+  });
+  return boxes.length ? make('div', { className: 'filter-menu', hidden: '' }, ...boxes) : undefined;
+}
+
+function onTap(selector, act) {
+  const button = document.querySelector(selector);
+  button?.addEventListener('click', act);
+  button?.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    event.preventDefault();
+    act();
+  });
+}
+
+function turn(months) {
+  month = months
+    ? new Date(month.getFullYear(), month.getMonth() + months)
+    : new Date(now.getFullYear(), now.getMonth());
+  chosenDay = '';
+  draw();
+}
+
+// On a phone the entries of a day are dots: a tap on the day lists them.
+grid.addEventListener('click', (event) => {
+  const cell = event.target.closest('[data-day]');
+  if (!cell || isWide.matches) return;
+  event.preventDefault();
+  chosenDay = cell.dataset.day === chosenDay ? '' : cell.dataset.day;
+  draw();
+});
+
+fetch(`${site}${table.getAttribute('calData')}.json`)
+  .then((answer) => (answer.ok ? answer.json() : Promise.reject(new Error(answer.statusText))))
+  .then((found) => {
+    entries = found;
+    isOneTeam = new Set(found.map(({ team }) => team)).size === 1;
+    draw();
+    onTap('.calendar .prev', () => turn(-1));
+    onTap('.calendar .next', () => turn(1));
+    onTap('.calendar .today', () => turn(0));
+    const menu = filterMenu();
+    if (menu) {
+      document.querySelector('.calendar .head').after(menu);
+      onTap('.calendar .filter', () => (menu.hidden = !menu.hidden));
+    } else document.querySelector('.calendar .filter')?.remove();
+  })
+  // The list is there all the same.
+  .catch(() => document.querySelector('.ca-right').remove());

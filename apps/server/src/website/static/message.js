@@ -1,0 +1,37 @@
+// Sends what a visitor writes to the club.
+const form = document.querySelector('[data-form="club"]');
+const status = form?.querySelector('[role="status"]');
+
+/** Proves that a person writes, where the site has a key for that. */
+function proof(action) {
+  const { key } = document.querySelector('script[data-key]')?.dataset ?? {};
+  if (!key || !window.grecaptcha) return Promise.resolve(`person:${action}`);
+  return new Promise((done) => grecaptcha.ready(() => done(grecaptcha.execute(key, { action }))));
+}
+
+form?.addEventListener('submit', async (event) => {
+  event.preventDefault();
+  const written = new FormData(form);
+  const field = (name) => String(written.get(name) ?? '').trim();
+  const button = form.querySelector('button');
+  button.disabled = true;
+  status.textContent = '';
+  try {
+    const from = `${field('first')} ${field('last')}`;
+    const body = new URLSearchParams({
+      c: field('c'),
+      x: field('x'),
+      to: field('to'),
+      recaptchaToken: await proof('ContactWebMaster'),
+      subject: `A message from ${from}`,
+      content: [from, field('email'), field('phone'), '', field('message')].join('\n'),
+    });
+    const answer = await fetch(form.action, { method: 'POST', body });
+    if (!answer.ok) throw new Error(answer.statusText);
+    for (const part of form.children) part.hidden = !part.matches('.thanks');
+    form.querySelector('.thanks').scrollIntoView({ block: 'center' });
+  } catch {
+    status.textContent = 'That did not work. Please try again in a moment.';
+  }
+  button.disabled = false;
+});

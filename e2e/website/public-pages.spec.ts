@@ -1,0 +1,69 @@
+import { directoryOf } from '../../apps/server/src/contacts/state';
+import { eventsOf } from '../../apps/server/src/events/state';
+import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { expect, test } from '../journey';
+
+const late = { timeout: 60_000 };
+
+type World = Parameters<typeof directoryOf>[0];
+
+function consent(world: World, name: string, publicationConsent: boolean): void {
+  const { addressId } = world.membership('saltmarsh', world.personNamed(name).userAccountId)!;
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), publicationConsent });
+}
+
+test('a visitor finds the squad of a team, without the player who doesn’t want to be named', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  consent(server.world, 'Noor Haddad', true);
+  consent(server.world, 'Wren Ito', false);
+  await page.goto(`/sites/saltmarsh/teams/team/${teamId}`, late);
+  await page.locator('.team-nav').getByRole('link', { name: 'Squad' }).first().click(late);
+  await expect(page.getByText('Noor Haddad')).toBeVisible(late);
+  await expect(page.getByText('Wren Ito')).toHaveCount(0);
+});
+
+test.describe('a manager', () => {
+  test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+
+  test('tells visitors at the ground what changed, in just these words', async ({
+    page,
+    browser,
+    server,
+  }) => {
+    test.slow();
+    const { world, url } = server;
+    const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+    const match = [...eventsOf(world)('saltmarsh').values()].find(
+      ({ contactLabelIds, opponent, startDate }) =>
+        opponent === 'Hillside Rovers' && contactLabelIds.includes(teamId) && startDate > Date.now(),
+    )!;
+    const visitor = await (await browser.newContext({ baseURL: url })).newPage();
+    const address = `/sites/saltmarsh/events/event/${match.eventFixtureId}`;
+    await visitor.goto(address, late);
+    await expect(visitor.getByRole('heading', { level: 1 })).toContainText('Hillside Rovers');
+
+    // Who has seen the tip isn't held up by it.
+    const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
+    for (const actions of marksOf(world).actions.values()) actions.set(seen.name, seen);
+    await page.goto(`/app/events/open/${match.eventFixtureId}`);
+    await page.getByRole('button', { name: 'More options' }).click(late);
+    await page.getByText('Edit event', { exact: true }).click();
+    const form = page.locator('app-edit-event');
+    const typed = '<%= 6 * 7 %> pies, <script>alert(1)</script> & tea';
+    await form.getByLabel('Notes').fill(typed, late);
+    await form.getByRole('button', { name: 'Done', exact: true }).click();
+    await form.getByRole('button', { name: 'Save and send' }).click();
+    await expect(form).toBeHidden(late);
+
+    await expect(async () => {
+      await visitor.goto(address, late);
+      await expect(visitor.getByText(typed)).toBeVisible({ timeout: 1000 });
+    }).toPass(late);
+    await visitor.context().close();
+  });
+});
