@@ -70,6 +70,12 @@ export const Environment = {
     publicToken: '',
     templates: {} as Partial<Record<string, string>>,
   },
+  /** Pages of drills and of coaching films, whose address the product's own club takes into a post. */
+  drills: {
+    drillExample: `${origin}/drills/football-passing-12345.jsp`,
+    videoSite: `${origin}/outside/coaching`,
+    videoExample: `${origin}/outside/coaching/videos/coaching/101?ft=0`,
+  },
   /** Players of outside films, to which the film's id is added; Vimeo's in production. */
   vimeoPlayer: `${origin}/outside/films`,
   youtubePlayer: 'https://www.youtube-nocookie.com/embed',

@@ -41,3 +41,9 @@ export const tagPicker: Modal<
   { checkedList: readonly PickedTag[]; fromVimbly: boolean; isMediaFilter?: boolean; isWalkon?: boolean },
   { checkedList: PickedTag[] }
 > = () => import('./pages/media-tag-picker.page').then((m) => m.MediaTagPickerComponent);
+
+/** What can be done with a medium that is chosen. */
+export const changeMediaMenu: Modal<
+  { showEdit: boolean },
+  'edit' | 'remove' | 'upload' | 'mediaLibrary'
+> = () => import('./pages/change-media-menu.page').then((m) => m.ChangeMediaMenuComponent);

@@ -1,0 +1,70 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { Environment } from '@common/environment';
+import type { VimblyMediaSectionData } from '@common/wire/vimbly';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { DrillLinkService } from '../data/drill-link.service';
+
+/** A film's address is good for so long. */
+const EXPIRES = 840_000;
+
+/** Takes a drill, a session plan or a coaching film into a post, by the address of its page. */
+@Component({
+  selector: 'app-drill-link',
+  imports: [DateTimePipe, IonButton, IonIcon, TranslatePipe],
+  template: `
+    <div class="cut">
+      <ion-button fill="outline" size="small" (click)="enterCorvaneDrill()">Corvane Drill</ion-button>
+      @if (data().filePathMp4) {
+        <ion-button fill="outline" size="small" (click)="changed.emit({ filePathMp4: '' })">
+          {{ 'Vimbly.builder.components.media.clearFile' | translate }}
+        </ion-button>
+      }
+    </div>
+    @if (expiryTime(); as time) {
+      <p class="soft">
+        {{ 'Vimbly.builder.components.media.expires' | translate }}
+        {{ time | dateTime: 'toFormat' : 'HH:mm' }}
+      </p>
+    }
+  `,
+  styleUrl: './sections.css',
+})
+export class DrillLinkComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+  private readonly drills = inject(DrillLinkService);
+
+  readonly data = input.required<VimblyMediaSectionData>();
+  readonly changed = output<Partial<VimblyMediaSectionData>>();
+
+  protected readonly expiryTime = computed(() => {
+    const { expiryStartTime } = this.data();
+    return expiryStartTime && expiryStartTime + EXPIRES;
+  });
+
+  protected async enterCorvaneDrill(): Promise<void> {
+    const { drillExample, videoExample } = Environment.drills;
+    const alert = await this.alerts.create({
+      header: 'Give me drill link',
+      inputs: [{ name: 'drillUrl', type: 'url', placeholder: `e.g. ${drillExample}`, value: videoExample }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Go', role: 'go' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values: { drillUrl: string } }>();
+    const address = data?.values.drillUrl.trim();
+    if (role !== 'go' || !address) return;
+    const found = await this.loader.withLoader(() => this.drills.find(address)).catch(() => undefined);
+    if (found) this.changed.emit({ drill: undefined, session: undefined, vodix: undefined, ...found });
+    else void this.toasts.presentToast('Vimbly.builder.components.media.noDrill');
+  }
+}

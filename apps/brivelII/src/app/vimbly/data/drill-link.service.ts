@@ -1,0 +1,46 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { Environment } from '@common/environment';
+import type { VimblyMediaSectionData } from '@common/wire/vimbly';
+import { firstValueFrom } from 'rxjs';
+
+type Found = Pick<VimblyMediaSectionData, 'drill' | 'session' | 'vodix'>;
+type Entry = Record<string, unknown>;
+
+/** "…-passing-AB-12.jsp" names AB-12, and "…-12345.jsp" names 12345. */
+export function codeOf(address: string): string {
+  const parts = address.replace(/\.jsp.*$/, '').split('-');
+  const last = parts.at(-1) ?? '';
+  return last.length < 4 ? parts.slice(-2).join('-') : last;
+}
+
+/** Finds what the page at an address of the drill library, or of the site with coaching films, is about. */
+@Injectable({ providedIn: 'root' })
+export class DrillLinkService {
+  private readonly http = inject(HttpService);
+
+  /** Nothing when there is none. */
+  async find(address: string): Promise<Found | undefined> {
+    const { videoSite } = Environment.drills;
+    if (address.includes('/sessionPlans/')) {
+      const session = await this.get<Entry>('/drills/JSON/Session.do', { seId: codeOf(address) });
+      return isFilled(session) ? { session } : undefined;
+    }
+    if (address.includes(videoSite.replace(/^https?:\/\//, ''))) {
+      const [, assetId = ''] = /([^/]+?)(?:\?ft.*)?$/.exec(address) ?? [];
+      const { asset } = await firstValueFrom(
+        this.http.postJsonContent<{ asset?: Entry }>(`${videoSite}/api/asset/published`, { assetId }),
+      );
+      return asset && { vodix: { ...asset, currentUrl: address, sportName: 'vodix' } };
+    }
+    const drills = await this.get<Entry[]>('/drills/FindDrill.do', { opc: codeOf(address) });
+    return drills?.[0] && { drill: drills[0] };
+  }
+
+  private get<T>(path: string, query: Record<string, string>): Promise<T | undefined> {
+    const asked = new URLSearchParams({ ...query, dec: 'none' });
+    return firstValueFrom(this.http.get<T>(`${Environment.webHost}${path}?${asked}`));
+  }
+}
+
+const isFilled = (value?: Entry): value is Entry => !!value && Object.keys(value).length > 0;

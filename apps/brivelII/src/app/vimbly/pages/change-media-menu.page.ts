@@ -1,0 +1,30 @@
+import { Component, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+
+type Answer = 'edit' | 'remove' | 'upload' | 'mediaLibrary';
+
+/** What can be done with a medium that is chosen. */
+@Component({
+  selector: 'app-change-media-menu',
+  imports: [IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list>
+      @for (answer of answers; track answer) {
+        @if (answer !== 'edit' || showEdit()) {
+          <ion-item button [detail]="false" (click)="close(answer)">
+            <ion-label>{{ 'Vimbly.builder.components.media.' + answer | translate }}</ion-label>
+          </ion-item>
+        }
+      }
+    </ion-list>
+  `,
+})
+export class ChangeMediaMenuComponent extends ModalScreen<Answer> {
+  readonly showEdit = input(false);
+
+  protected readonly answers: Answer[] = ['edit', 'upload', 'mediaLibrary', 'remove'];
+}

@@ -1,0 +1,34 @@
+import { insist, type Paths } from '../handlers';
+
+const rest = {
+  rating: 4,
+  sportName: 'Football',
+  baseDir: '/media/films',
+  fileName: 'match',
+  fileType: 'VMP4',
+};
+const words = {
+  practiceTitle: 'Passing in threes',
+  description: 'Three players keep the ball moving around two cones.',
+  coachingPoints: 'First touch away from pressure. Pass with the inside of the foot.',
+  categoryName: 'Passing',
+};
+
+/** The library of drills and the site with coaching films, which belong to other services. */
+export const drillPaths: Paths = {
+  'GET /drills/FindDrill.do': ({ query }) => {
+    const oldPracticeCode = query.get('opc');
+    return oldPracticeCode ? [{ ...words, ...rest, oldPracticeCode, customPracticeId: 1 }] : [];
+  },
+  'GET /drills/JSON/Session.do': ({ query }) => {
+    const { practiceTitle: publicTitle, description: shortStory, coachingPoints: longStory } = words;
+    return {
+      ...{ publicTitle, shortStory, longStory, rating: 4, sportCodeId: 1011 },
+      sessionEntityId: query.get('seId'),
+    };
+  },
+  'POST /outside/coaching/api/asset/published': ({ fields }) => {
+    insist(fields['assetId'], 'Which film?');
+    return { asset: { id: fields['assetId'], title: words.practiceTitle, description: words.description } };
+  },
+};
