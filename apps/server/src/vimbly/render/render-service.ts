@@ -1,3 +1,5 @@
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import type { RenderFields } from '@common/wire/vimbly';
 import { Refusal } from '../../handlers';
@@ -6,6 +8,8 @@ import { pictureAt } from '../../shared/picture-at';
 import type { World } from '../../world';
 import type { RenderJob } from './draw';
 import type { Delivery, Order } from './worker';
+
+const thread = join(dirname(fileURLToPath(import.meta.url)), 'thread.js');
 
 /** A thread that draws, so that the server goes on answering. It ends with the server. */
 class Press {
@@ -28,7 +32,7 @@ class Press {
 
   private start(): Worker {
     if (this.worker) return this.worker;
-    const worker = new Worker(new URL('./worker.ts', import.meta.url), { execArgv: ['--import', 'tsx'] });
+    const worker = new Worker(thread, { execArgv: [] });
     worker.on('message', ({ id, content, error }: Delivery) => {
       const order = this.open.get(id);
       this.open.delete(id);

@@ -3,10 +3,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { VimblyMediaSectionData } from '@common/wire/vimbly';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DrillLinkService } from '../data/drill-link.service';
 
@@ -16,7 +15,7 @@ const EXPIRES = 840_000;
 /** Takes a drill, a session plan or a coaching film into a post, by the address of its page. */
 @Component({
   selector: 'app-drill-link',
-  imports: [DateTimePipe, IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   template: `
     <div class="cut">
       <ion-button fill="outline" size="small" (click)="enterCorvaneDrill()">Corvane Drill</ion-button>

@@ -1,8 +1,6 @@
 import { Component, input } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 
 type Answer = 'edit' | 'remove' | 'upload' | 'mediaLibrary';
@@ -10,7 +8,7 @@ type Answer = 'edit' | 'remove' | 'upload' | 'mediaLibrary';
 /** What can be done with a medium that is chosen. */
 @Component({
   selector: 'app-change-media-menu',
-  imports: [IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       @for (answer of answers; track answer) {

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import { nameText, numberText } from './player-rows';
+
+const noor = { firstName: 'Noor', lastName: 'Haddad' };
+
+it.each([
+  [{ nameFormat: 'fullNames' }, 'Noor Haddad'],
+  [{ nameFormat: 'fullNames', highlightSurname: true }, '[weight 300]Noor[/weight] Haddad'],
+  [{ nameFormat: 'forenames', showInitials: true }, 'Noor H'],
+  [{ nameFormat: 'surnames', showInitials: true }, 'N Haddad'],
+  [{ nameFormat: 'surnames' }, 'Haddad'],
+] as const)('writes a name as %o', (settings, name) => {
+  expect(nameText(noor, settings, 'C').trim()).toBe(name);
+});
+
+it('marks a captain, in light letters when the surname stands out', () => {
+  const settings = { nameFormat: 'surnames', highlightSurname: true } as const;
+  expect(nameText({ ...noor, isCaptain: true }, settings, 'C').trim()).toBe(
+    'Haddad [weight 300](C)[/weight]',
+  );
+});
+
+it.each([
+  [{ shirtNumber: '9', position: 'Striker' }, 'shirtNo', '9'],
+  [{ shirtNumber: '9', position: 'Striker' }, 'position', 'STRIKER'],
+  [{ position: '!hidden' }, 'position', ' '],
+  [{ position: 'Coach', isStaff: true }, 'shirtNo', 'COACH'],
+  [{ position: '!hidden', isStaff: true, shirtNumber: '4' }, 'blank', ' '],
+] as const)('gives %o the number for %s', (person, column, number) => {
+  expect(numberText({ ...noor, ...person }, column)).toBe(number);
+});

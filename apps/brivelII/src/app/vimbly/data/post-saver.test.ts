@@ -1,0 +1,110 @@
+import { RequestError } from '@app/session/data/websocket.service';
+import { mergePosts, sentPost } from '@common/posts/merge-posts';
+import type { VimblyPost } from '@common/wire/vimbly';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { PostSaver } from './post-saver';
+import { PostUpdater } from './sections';
+
+const draft = {
+  ...{ vimblyPostId: -1, type: 'result', format: 'Post', status: 'Draft', modified: -1 },
+  ...{ directory: null, thumbnailFileName: null, generatedClubMediaId: -1 },
+  sections: [
+    { type: 'Layout', data: { headline: 'Full time', alignment: 'Left' } },
+    { type: 'EventInfo', data: { eventFixtureId: 7, eventFixture: { eventFixtureId: 7 } } },
+  ],
+} as unknown as VimblyPost;
+
+/** A server with one post, which answers when it is told to. */
+function open() {
+  const answers: ((error?: RequestError) => void)[] = [];
+  const updater = new PostUpdater(draft);
+  let stored: VimblyPost | undefined;
+  let lastId = 40;
+  const saveVimblyPost = vi.fn(async (post: VimblyPost, base?: VimblyPost) => {
+    await new Promise<void>((done, fail) => answers.push((error) => (error ? fail(error) : done())));
+    const sent = JSON.parse(JSON.stringify(sentPost(post))) as VimblyPost;
+    const merged = stored && base ? mergePosts(base, sent, stored) : sent;
+    const vimblyPostId = post.vimblyPostId > 0 ? post.vimblyPostId : ++lastId;
+    stored = { ...merged, vimblyPostId, modified: Date.now(), directory: 'posts/a' };
+    return { vimblyPost: stored };
+  });
+  const backUp = vi.fn();
+  const thumbnail = vi.fn(async (): Promise<VimblyPost | undefined> => undefined);
+  const saver = new PostSaver(updater, { posts: { saveVimblyPost }, thumbnail, backUp });
+  updater.subscribe(() => updater.value !== draft && saver.debounceChange());
+  const answer = async (error?: RequestError) => {
+    await vi.advanceTimersByTimeAsync(0);
+    answers.shift()?.(error);
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  const layout = () => updater.value.sections[0]?.data;
+  const elsewhere = (change: (post: VimblyPost) => VimblyPost) => (stored = stored && change(stored));
+  return { updater, saver, saveVimblyPost, thumbnail, backUp, answer, layout, elsewhere };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+
+it('keeps what is typed while a save is on its way, under one id', async () => {
+  const { updater, saver, saveVimblyPost, answer, layout } = open();
+  updater.change('Layout', { headline: 'Final' });
+  await vi.advanceTimersByTimeAsync(1000);
+  updater.change('Layout', { headline: 'Final whistle' });
+  await answer();
+  expect(layout()).toMatchObject({ headline: 'Final whistle' });
+  expect(updater.value).toMatchObject({ vimblyPostId: 41, directory: 'posts/a' });
+  expect(updater.value.sections[1]?.data).toHaveProperty('eventFixture.eventFixtureId', 7);
+
+  const closed = saver.saveAll();
+  await answer();
+  expect(await closed).toBe(true);
+  expect(saveVimblyPost).toHaveBeenCalledTimes(2);
+  expect(saveVimblyPost.mock.lastCall?.[0]).toMatchObject({ vimblyPostId: 41 });
+});
+
+it('saves later what could not be saved, and keeps it on the device until then', async () => {
+  const { updater, saver, answer, backUp } = open();
+  updater.change('Layout', { headline: 'Final' });
+  const first = saver.saveAll();
+  await answer(new RequestError('No connection', 'lost'));
+  expect(await first).toBe(false);
+  expect(saver.problem()).toBe('No connection');
+  expect(backUp.mock.lastCall?.[0]).toBeDefined();
+  const second = saver.saveAll();
+  await answer();
+  expect(await second).toBe(true);
+  expect(backUp.mock.lastCall?.[0]).toBeUndefined();
+});
+
+it('goes on saving while a thumbnail never comes', async () => {
+  const { updater, saver, thumbnail, answer } = open();
+  thumbnail.mockReturnValue(new Promise(() => {}));
+  for (const headline of ['One', 'Two']) {
+    updater.change('Layout', { headline });
+    const saved = saver.saveAll();
+    await answer();
+    expect(await saved).toBe(true);
+  }
+});
+
+it('takes over what somebody else changed in another part', async () => {
+  const { updater, saver, answer, layout, elsewhere } = open();
+  updater.change('Layout', { headline: 'Final' });
+  const first = saver.saveAll();
+  await answer();
+  await first;
+  elsewhere((post) => ({
+    ...post,
+    format: 'Reel',
+    sections: post.sections.map((section) =>
+      section.type === 'Layout' ? { ...section, data: { ...section.data, alignment: 'Right' } } : section,
+    ),
+  }));
+  updater.change('Layout', { headline: 'Full time again' });
+  const second = saver.saveAll();
+  await answer();
+  await second;
+  expect(layout()).toMatchObject({ headline: 'Full time again', alignment: 'Right' });
+  expect(updater.value.format).toBe('Reel');
+});

@@ -1,0 +1,85 @@
+import { templateId } from '@common/posts/templates';
+import type { VimblyPost } from '@common/wire/vimbly';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import sharp from 'sharp';
+import { beforeEach, expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { storageOf } from '../shared/storage';
+import { World } from '../world';
+
+let world: World;
+let ask: <M extends Method>(name: string, method: M, fields: Request<M>) => Promise<Reply<M>>;
+let pushed: { userIds?: number[]; data: { vimblyPost?: VimblyPost; error?: string } }[];
+
+beforeEach(() => {
+  world = new World();
+  pushed = [];
+  world.deliver = (push) => pushed.push(push as (typeof pushed)[0]);
+  const answering = new Answering(world);
+  ask = async (name, method, fields) => {
+    const { userAccountId } = world.personNamed(name);
+    const who = { userAccountId, userHash: world.userHash(userAccountId), club: 'saltmarsh' };
+    const answer = await answering.answer({ method, ...who, ...fields });
+    const { responseType, responseData, responseMessage } = JSON.parse(answer ?? '{}');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+});
+
+const post = {
+  ...{ vimblyPostId: -1, type: 'result', format: 'Post', status: 'Draft', sections: [], modified: -1 },
+  ...{ postTemplateId: templateId('result', 'Post'), directory: null, thumbnailFileName: null },
+} as unknown as VimblyPost;
+const [coach, player] = ['Oluwaseun Adébáyò-Fairweather', 'Noor Haddad'];
+const order = (modifications: Record<string, unknown>) => ({
+  ...{ template_id: templateId('result', 'Post'), output_format: 'png' as const, max_width: 160 },
+  modifications: { 'opponent.text': '</text><image href="/etc/passwd"/> 🏆', ...modifications },
+});
+
+it('keeps posts for who made them, and says when somebody was quicker', async () => {
+  const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
+  const all = { authorId: -1, dravoVoucherId: vimblyPost.dravoVoucherId, joinGallery: true } as const;
+  expect((await ask(player, 'findVimblyPosts', all)).vimblyPosts).toEqual([]);
+  await expect(ask(player, 'saveVimblyPost', { vimblyPost })).rejects.toThrow('another member');
+  await expect(ask(coach, 'findVimblyPosts', { ...all, dravoVoucherId: -1 })).rejects.toThrow('another club');
+
+  await ask(coach, 'saveVimblyPost', { vimblyPost: { ...vimblyPost, format: 'Reel' } });
+  const late = await ask(coach, 'saveVimblyPost', { vimblyPost });
+  expect(late).toMatchObject({ isOutdated: true, vimblyPost: { format: 'Reel' } });
+});
+
+it('draws a thumbnail, and names a picture that it cannot read', async () => {
+  const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
+  const { vimblyPostId } = vimblyPost;
+  const asked = { vimblyPostId, mimeType: 'image/png', renderRequest: order({}) };
+  const { vimblyPost: shown } = await ask(coach, 'makeVimblyPostThumbnail', asked);
+  const file = storageOf(world).find(`${shown.directory}/${shown.thumbnailFileName}`);
+  expect(await sharp(file?.content as Buffer).metadata()).toMatchObject({ format: 'png', width: 160 });
+
+  storageOf(world).save('clubs/1/broken.jpg', 'image/jpeg', 'no picture');
+  const broken = order({ 'Media.source': 'http://127.0.0.1/storage/clubs/1/broken.jpg' });
+  await expect(ask(coach, 'makeVimblyPostThumbnail', { ...asked, renderRequest: broken })).rejects.toThrow(
+    '“broken.jpg” can’t be read',
+  );
+});
+
+it('tells who asked when a picture is there, and makes the post a draft again when there is none', async () => {
+  const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
+  const { vimblyPostId } = vimblyPost;
+  const asked = { vimblyPostId, mimeType: 'image/png', title: 'Result' } as const;
+  const told = async (renderRequest: ReturnType<typeof order>) => {
+    pushed = [];
+    const answer = await ask(coach, 'vimblyGenerate', { ...asked, renderRequest });
+    expect(answer.vimblyPost.status).toBe('Generating');
+    await expect.poll(() => pushed.length, { timeout: 15_000 }).toBe(1);
+    return pushed[0];
+  };
+  const made = await told(order({}));
+  expect(made?.userIds).toEqual([world.personNamed(coach).userAccountId]);
+  expect(made?.data.vimblyPost).toMatchObject({
+    status: 'Generated',
+    generatedClubMedia: { mimeType: 'image/png' },
+  });
+  const failed = await told({ ...order({}), template_id: 'unknown' });
+  expect(failed?.data).toMatchObject({ error: 'There is no such template', vimblyPost: { status: 'Draft' } });
+});
