@@ -13,6 +13,7 @@ import config from '../playwright.config';
 import { benchChats } from './bench/chats';
 import { benchEvents } from './bench/events';
 import { benchMembers } from './bench/members';
+import { benchPosts } from './bench/posts';
 import { benchSearch } from './bench/search';
 import { benchStore } from './bench/store';
 
@@ -83,6 +84,15 @@ try {
   await talker.close();
   add('a fresh device until its chats are listed', chats.sync, 'ms', '3000');
   add('opening a chat of 10,000 messages', chats.opening, 'ms', '200');
+
+  const maker = await browser.newContext(phone);
+  await rememberLogin(maker, server.world, administrator, 'saltmarsh');
+  const posts = await benchPosts(maker);
+  await maker.close();
+  add('opening the builder of posts until its preview stands', posts.opening, 'ms', '1000');
+  add('the longest keystroke until that preview shows it', posts.keystroke, 'ms', '100');
+  add('a post as a picture', posts.picture, 'ms', '1000');
+  add('a post as a video of five seconds', posts.video / 1000, 's', '15');
 
   const store = await benchStore(browser);
   add('storing a changed row', store.oneRowChanged, 'ms', '3', store.alone.oneRowChanged);

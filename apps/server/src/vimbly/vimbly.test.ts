@@ -19,7 +19,7 @@ beforeEach(() => {
   ask = async (name, method, fields) => {
     const { userAccountId } = world.personNamed(name);
     const who = { userAccountId, userHash: world.userHash(userAccountId), club: 'saltmarsh' };
-    const answer = await answering.answer({ method, ...who, ...fields });
+    const answer = await answering.answer({ method, ...who, ...(fields as object) });
     const { responseType, responseData, responseMessage } = JSON.parse(answer ?? '{}');
     if (responseType === 'error') throw new Error(responseMessage);
     return responseData;

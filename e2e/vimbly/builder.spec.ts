@@ -1,0 +1,73 @@
+import { expect, test } from '../journey';
+
+const coach = 'Oluwaseun Adébáyò-Fairweather';
+test.use({ as: coach, club: 'saltmarsh' });
+
+test('makes a picture of a result, also after the first try failed', async ({ page, server }) => {
+  await page.goto('/app/vimbly');
+  await page.getByRole('button', { name: 'Result', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  await expect(builder.locator('.poster[role=img]')).toContainText('FULL TIME');
+
+  await builder.getByRole('button', { name: 'Text' }).click();
+  await builder.getByLabel('Headline', { exact: true }).fill('What a <b>day</b>');
+  await expect(builder.locator('.poster[role=img]')).toContainText('WHAT A <B>DAY</B>');
+  await builder.getByRole('button', { name: 'Done' }).first().click();
+  await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
+
+  server.trouble('vimblyGenerate', { refuse: 'The render service rests' });
+  await builder.getByRole('button', { name: 'Generate' }).click();
+  await expect(builder.getByRole('alert')).toContainText('The picture was not made');
+  await expect(builder.getByRole('alert')).toContainText('The render service rests');
+
+  await builder.getByRole('button', { name: 'Try again' }).click();
+  await page.locator('ion-alert').getByRole('button').click({ timeout: 20_000 });
+  const made = page.locator('app-vimbly-preview img.poster');
+  await expect
+    .poll(() => made.evaluate((picture: HTMLImageElement) => picture.naturalWidth))
+    .toBeGreaterThan(1000);
+  expect(server.received('saveVimblyPost').length).toBeGreaterThan(0);
+});
+
+test('keeps what two people change in one draft, and what is typed while it is saved', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const start = async () => {
+    await page.goto('/app/vimbly');
+    await page.getByRole('button', { name: 'Result', exact: true }).click();
+    const builder = page.locator('app-vimbly-builder');
+    await builder.getByRole('button', { name: 'Text' }).click();
+    server.trouble('saveVimblyPost', { delay: 700 });
+    await builder.getByLabel('Headline', { exact: true }).fill('Derby');
+    await expect.poll(() => server.received('saveVimblyPost').length).toBe(1);
+    await builder.getByLabel('Headline', { exact: true }).fill('Derby day');
+    return builder;
+  };
+  const mine = await start();
+  // The post is there under its id, with what had been typed by then.
+  const other = await pageOf(coach, 'saltmarsh');
+  await expect(async () => {
+    await other.goto('/app/vimbly');
+    await other.locator('.shot').click({ timeout: 2000 });
+  }).toPass();
+  const theirs = other.locator('app-vimbly-builder');
+  await theirs.getByRole('button', { name: 'Colours' }).click();
+  await theirs.getByRole('button', { name: 'Swap both colours' }).click();
+  await theirs.getByRole('button', { name: 'Done' }).first().click();
+  await theirs.getByRole('button', { name: 'Close' }).click();
+  await expect(theirs).toHaveCount(0);
+
+  await expect(mine.getByLabel('Headline', { exact: true })).toHaveValue('Derby day');
+  await mine.getByRole('button', { name: 'Done' }).first().click();
+  await mine.getByRole('button', { name: 'Close' }).click();
+  await expect(mine).toHaveCount(0);
+
+  await other.goto('/app/vimbly');
+  await expect(other.locator('.shot')).toHaveCount(1);
+  await other.locator('.shot').click();
+  await expect(theirs.locator('.poster[role=img]')).toContainText('DERBY DAY');
+  await theirs.getByRole('button', { name: 'Colours' }).click();
+  await expect(theirs.getByRole('button', { name: 'Club colours' })).toBeVisible();
+});
