@@ -19,7 +19,7 @@ type Row = 'mediaScale' | 'positionX' | 'positionY' | 'brightness' | 'videoStart
         [most]="row === 'volume' ? 10 : undefined"
         [by]="ranges[row].by"
         [unit]="ranges[row].unit"
-        (changed)="changed.emit({ [row]: $event })"
+        (changed)="set(row, $event)"
       />
     }
   `,
@@ -32,6 +32,10 @@ export class MediaSettingsComponent {
   readonly durationMax = input(10);
 
   readonly changed = output<Partial<VimblyMediaSettings>>();
+
+  protected set(row: Row, value: number): void {
+    this.changed.emit({ [row]: value });
+  }
 
   protected readonly names: Record<Row, string> = {
     mediaScale: 'scale',
