@@ -1,4 +1,6 @@
+import { eventsOf } from '../../apps/server/src/events/state';
 import { sitesOf } from '../../apps/server/src/website/demo';
+import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -14,20 +16,43 @@ async function openAbout(page: Page) {
   return page.locator('app-diy-layout-one');
 }
 
-function textOf({ world }: { world: Parameters<typeof sitesOf>[0] }): string {
-  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
-  return sitesOf(world).get(dravoVoucherId)?.files.get('about_template_1.json') ?? '';
-}
+const siteOf = (world: World) => sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+const textOf = (world: World) => siteOf(world).files.get('about_template_1.json') ?? '';
 
-test('a webmaster rewrites a heading, and lets go of the page when done', async ({ page, server }) => {
+test('a webmaster writes on the page itself, and lets go of it when done', async ({ page, server }) => {
   const editor = await openAbout(page);
-  await editor.getByRole('button', { name: 'Edit this part', exact: true }).first().click(late);
-  await editor.getByLabel('Heading', { exact: true }).fill('It began with a buoy');
-  await editor.getByRole('button', { name: 'Done', exact: true }).last().click();
-  await editor.getByRole('button', { name: 'Done', exact: true }).first().click();
+  await editor
+    .getByRole('textbox', { name: 'Heading', exact: true })
+    .fill('It began <b>with</b> a buoy', late);
+  const text = editor.getByRole('textbox', { name: 'Text', exact: true }).last();
+  await text.click();
+  await text.press('ControlOrMeta+a');
+  await editor.getByRole('button', { name: 'Bold', exact: true }).click();
+
+  await editor.getByRole('button', { name: 'Add content', exact: true }).click();
+  await page.locator('app-block-kinds').getByRole('button', { name: 'Table', exact: true }).click(late);
+  await editor.getByRole('textbox', { name: 'Row 1, column 1', exact: true }).fill('Who');
+  await editor.getByRole('textbox', { name: 'Row 2, column 2', exact: true }).fill('Tuesday');
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
-  expect(textOf(server)).toContain('It began with a buoy');
-  expect(textOf(server)).not.toContain('lockUserId');
+
+  const { subPages, lockUserId } = JSON.parse(textOf(server.world));
+  expect(lockUserId).toBeUndefined();
+  expect(subPages[0].blocks).toMatchObject([
+    { type: 'HEADER', blockData: 'It began <b>with</b> a buoy' },
+    { type: 'TEXT' },
+    { type: 'TEXT', blockData: expect.stringMatching(/^<p><(b|strong)>Today we have/) },
+    {
+      type: 'TABLE',
+      blockData: {
+        cols: [6, 6],
+        data: [
+          ['Who', ''],
+          ['', 'Tuesday'],
+        ],
+      },
+    },
+  ]);
 });
 
 test('a page stays with who writes it, also after a save that was refused', async ({
@@ -38,21 +63,70 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   test.slow();
   const other = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   const mine = await openAbout(page);
-  await mine.getByLabel('Page title', { exact: true }).fill('Our long story', late);
+  await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story', late);
 
   const theirs = await openAbout(other);
-  await expect(other.getByText('Source File is Locked')).toBeVisible(late);
-  await other.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(theirs.getByRole('heading', { name: 'Gwenllian is writing this page' })).toBeVisible(late);
+  await expect(theirs.getByRole('textbox')).toHaveCount(0);
+  await theirs.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(theirs).toHaveCount(0, late);
 
   server.trouble('saveSitesPage', { refuse: 'Not today' });
-  await mine.getByRole('button', { name: 'Done', exact: true }).first().click();
+  await mine.getByRole('button', { name: 'Done', exact: true }).click();
   await page.getByRole('button', { name: 'Cancel', exact: true }).click(late);
-  expect(textOf(server)).toContain('lockUserId');
-  await mine.getByRole('button', { name: 'Done', exact: true }).first().click();
+  expect(textOf(server.world)).toContain('lockUserId');
+  await mine.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(mine).toHaveCount(0, late);
-  expect(textOf(server)).not.toContain('lockUserId');
-  const { dravoVoucherId } = server.world.clubs.get('saltmarsh')!;
-  const pages = [...(sitesOf(server.world).get(dravoVoucherId)?.pages.values() ?? [])];
-  expect(pages.map(({ title }) => title)).toContain('Our long story');
+  expect(textOf(server.world)).not.toContain('lockUserId');
+  const titles = [...siteOf(server.world).pages.values()].map(({ title }) => title);
+  expect(titles).toContain('Our long story');
+});
+
+test.describe('who manages a team', () => {
+  test.use({ as: 'Maëlle Kowalczyk' });
+
+  test('writes the report of a match, makes it live, and a draft again', async ({ page, server }) => {
+    test.slow();
+    const { world } = server;
+    const events = eventsOf(world)('saltmarsh');
+    const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+    const isPlayed = ({
+      eventType,
+      contactLabelIds,
+      startDate,
+    }: {
+      eventType: string;
+      contactLabelIds: number[];
+      startDate: number;
+    }) => eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now();
+    const { eventFixtureId: id } = [...events.values()].reverse().find(isPlayed)!;
+    const url = `events/reports/${id}`;
+    const report = () => [...siteOf(world).pages.values()].find((one) => one.url === url);
+
+    const editor = page.locator('app-diy-layout-one');
+    const open = async () => {
+      await page.getByText('Write match report', { exact: true }).click(late);
+    };
+    await page.goto(`/app/events/open/${id}`);
+    await page.getByRole('button', { name: 'Manager tools' }).click(late);
+    await open();
+    await page.getByRole('button', { name: 'Write report', exact: true }).click(late);
+    await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    await page.keyboard.type('Wren took off her gloves.');
+    await editor.getByRole('button', { name: 'Done', exact: true }).click();
+    await expect(
+      page.getByText('Do you want to make your Match report live or save as a draft?'),
+    ).toBeVisible();
+    await page.getByRole('button', { name: 'Make Live', exact: true }).click();
+    await expect(editor).toHaveCount(0, late);
+    expect(events.get(id)?.publishOptions?.reportUrl).toBe(url);
+    expect(report()?.data).toMatchObject({ isDraft: false, visible: 'teamOnly' });
+
+    await open();
+    await editor.getByRole('button', { name: 'Live', exact: true }).click(late);
+    await page.getByRole('button', { name: 'Revert to draft', exact: true }).click();
+    await expect(editor.getByRole('button', { name: 'Draft', exact: true })).toBeVisible(late);
+    await expect.poll(() => report()?.data.isDraft).toBe(true);
+    expect(events.get(id)?.publishOptions?.reportUrl).toBeUndefined();
+  });
 });

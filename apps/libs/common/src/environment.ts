@@ -164,6 +164,16 @@ export const Environment = {
   /** How cricket's governing body treats what members let it have. */
   ecbPrivacyPolicy: 'https://www.ecb.co.uk/privacy-policy',
 
+  /**
+   * Codes of the clubs whose website can do more: questions that the product's assistant answers, a colour behind the
+   * title of a page, tags on pages that are no articles.
+   */
+  websiteClubs: {
+    assistant: ['saltmarsh'],
+    titleColour: ['saltmarsh'],
+    tags: ['saltmarsh'],
+  },
+
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
   contactEmailKey: 'c2FsdG1hcnNoLWNsdWIhIQ==',
 

@@ -1,6 +1,8 @@
+import { Environment } from '@common/environment';
 import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { areaState } from '../world';
+import { mayEditSite } from './rights';
 
 const known: [question: string, answer: string, more?: object][] = [
   [
@@ -44,8 +46,10 @@ export const botHandlers: Handlers<WebsiteMethods> = {
   }),
 };
 
-function staffOnly({ user }: Session): void {
-  insist(user.isSupportUser, 'Only support staff may ask for this');
+/** And who writes the website of a club that has the assistant: its questions stand there, too. */
+function staffOnly({ user, world, club, userId }: Session): void {
+  const isEditor = Environment.websiteClubs.assistant.includes(club) && mayEditSite(world, club, userId);
+  insist(user.isSupportUser || isEditor, 'Only support staff may ask for this');
 }
 
 function save({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {

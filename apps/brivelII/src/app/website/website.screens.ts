@@ -11,18 +11,19 @@ import type {
   MenuItem,
   PageLayout,
   PageTag,
+  SiteDocument,
   SiteImage,
   SitePage,
   SiteSettings,
   Sponsor,
 } from '@common/wire/website';
 import type { BehaviorSubject } from 'rxjs';
+import type { BlockType } from './data/blocks';
 import type { ReaderItem } from './data/content-reader.service';
 import type { LinkTarget } from './data/link-target';
 import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
 import type { SiteFilm } from './data/site-video';
-import type { TableData } from './data/table-block';
 import type { TemplateChoice } from './data/template-choice';
 
 // What other areas may open here.
@@ -86,15 +87,21 @@ export const menuSettings: Modal<{ horizontal: boolean }, boolean> = () =>
 export const pageEditor: Modal<{ webPage: SitePage }, boolean> = () =>
   import('./pages/page-editor.page').then((m) => m.DiyLayoutOnePage);
 
+/** Chooses what is added to a page. */
+export const addContent: Modal<
+  { layout: PageLayout['layout']; hasBot: boolean },
+  { contentType: BlockType | 'TAGS' }
+> = () => import('./pages/add-content.page').then((m) => m.AddContentPopoverComponent);
+
 /** Ticks what an article is about, among all that it could be. Closes with all of them. */
 export const pageTags: Modal<{ listAllTags: PageTag[] }, PageTag[]> = () =>
   import('./pages/page-tags-picker.page').then((m) => m.PageTagsPickerComponent);
 
-/** Fill blocks of a page: buttons, a table, members. */
+/** Fill blocks of a page: buttons, documents, members. */
 export const linksBlock: Modal<{ linkBlock: BlockLink[] }, BlockLink[]> = () =>
   import('./pages/links-block.page').then((m) => m.LinkBlockEditorComponent);
-export const tableBlock: Modal<{ tableBlock?: TableData }, TableData> = () =>
-  import('./pages/table-block.page').then((m) => m.TableBlockEditorComponent);
+export const documentsBlock: Modal<{ documentsBlock: SiteDocument[] }, SiteDocument[]> = () =>
+  import('./pages/documents-block.page').then((m) => m.DocumentUploadsComponent);
 export const contactsBlock: Modal<{ contactList: BlockContact[] }, BlockContact[]> = () =>
   import('./pages/contacts-block.page').then((m) => m.SiteContactsEditorComponent);
 
@@ -153,10 +160,10 @@ export const newsfeedSponsors: StackPage<{ currentClub: ClubRecord }> = () =>
 export const intentList: StackPage<{ intents: readonly BotIntent[] }> = () =>
   import('./components/intent-list.component').then((m) => m.IntentListComponent);
 
-/** Changes one of them. */
+/** Changes one of them, or without an id makes one. Closes with what a page keeps of it. */
 export const faqChatbot: Modal<
   { editIntentId: string; blockData: { isBlockEdit: boolean; blockData: FaqBlockData } | undefined },
-  void
+  FaqBlockData
 > = () => import('./pages/faq-chatbot.page').then((m) => m.FaqChatbotPage);
 
 /** What the author of a page put into it. `openPage` opens another page of the same site. */

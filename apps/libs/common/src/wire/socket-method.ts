@@ -249,6 +249,8 @@ export type SocketMethod =
   | 'setDonorActiveAuth'
   // Website pages and features
   | 'findFeatures'
+  | 'deleteSiteDoc'
+  | 'findSiteDocs'
   | 'findSitesPages'
   | 'requestFeature'
   | 'saveSitesPage'

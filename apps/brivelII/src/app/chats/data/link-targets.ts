@@ -18,15 +18,6 @@ export const linkTargets: readonly LinkTarget[] = [
   { ourUrl: 'email:settings', value: 'emailSettings', appPath: '/app/settings' },
 ];
 
-/** An address that members may open, as a person types it; nothing for what is none. */
-export function webAddressOf(typed: string): string | undefined {
-  const text = typed.trim();
-  const address = /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[\w.-]+:\d/.test(text) ? text : `https://${text}`;
-  if (!text || /\s/.test(text) || !URL.canParse(address)) return undefined;
-  const { protocol, hostname, href } = new URL(address);
-  return /^https?:$/.test(protocol) && hostname.includes('.') ? href : undefined;
-}
-
 /** A link within the app, as messages carry it. */
 export function internalLink(target: string, text: string): string {
   return `<a class="internalLink" data-link="${escapeMarkup(target)}">${escapeMarkup(text)}</a>`;

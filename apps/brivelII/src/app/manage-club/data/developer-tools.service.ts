@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { webAddressOf } from '@app/chats/data/link-targets';
+import { webAddressOf } from '@app/platform/data/addresses';
 import { ClubRewardsService } from '@app/fundraising/data/club-rewards.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { inAppPath } from './addresses';
+import { inAppPath, linkAddressOf } from './addresses';
 
 it.each([
   ['/app/events/open/7?day=1#top', true],
@@ -16,3 +16,17 @@ it.each([
 ])('follows "%s": %s', (address, followed) => {
   expect(inAppPath(address)).toBe(followed ? address : undefined);
 });
+
+it.each([
+  ['club.org/fees', 'https://club.org/fees'],
+  [' http://club.org ', 'http://club.org/'],
+  ['club.org:8080/x', 'https://club.org:8080/x'],
+  ['jo@club.org', 'mailto:jo@club.org'],
+  ['tel:+441234', 'tel:+441234'],
+  ['#whoTrainsWhen', '#whoTrainsWhen'],
+  ['javascript:alert(1)', undefined],
+  ['data:text/html,x', undefined],
+  ['two words.org', undefined],
+  ['club', undefined],
+  ['', undefined],
+])('reads the address %j of a link', (typed, address) => expect(linkAddressOf(typed)).toBe(address));

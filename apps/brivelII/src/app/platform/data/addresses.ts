@@ -8,6 +8,22 @@ export function outsideAddress(text: string): string | undefined {
   return address && known.includes(address.protocol) ? address.href : undefined;
 }
 
+/** An address that members may open, as a person types it; nothing for what is none. */
+export function webAddressOf(typed: string): string | undefined {
+  const text = typed.trim();
+  const address = /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[\w.-]+:\d/.test(text) ? text : `https://${text}`;
+  if (!text || /\s/.test(text) || !URL.canParse(address)) return undefined;
+  const { protocol, hostname, href } = new URL(address);
+  return /^https?:$/.test(protocol) && hostname.includes('.') ? href : undefined;
+}
+
+/** The same for a link within a text, which may also write to somebody, call them, or lead to a heading. */
+export function linkAddressOf(typed: string): string | undefined {
+  const text = typed.trim();
+  if (/^(mailto:|tel:|#)\S+$/i.test(text)) return text;
+  return /^[^\s@:/]+@[^\s@/]+\.[^\s@/]+$/.test(text) ? `mailto:${text}` : webAddressOf(text);
+}
+
 /** Where a picture or a file lies: paths without a host are the media host's, stock images the web host's. */
 export function mediaAddress(path: string): string {
   if (/^(https?|data|blob|capacitor):/i.test(path)) return path;

@@ -1,9 +1,9 @@
 import { Component, type ElementRef, inject, input, output, signal, viewChild } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { sanitise } from '@app/platform/data/markup';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
+import { LinkDialogService } from '../data/link-dialog.service';
 import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -110,7 +110,7 @@ const tools = [
   host: { class: 'card' },
 })
 export class RichTextComponent {
-  private readonly alerts = inject(AlertsService);
+  private readonly links = inject(LinkDialogService);
 
   readonly label = input.required<string>();
   /** What it begins with. */
@@ -143,26 +143,8 @@ export class RichTextComponent {
     this.formats.set(tools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])));
   }
 
-  /** To what is selected. */
   protected async addLink(): Promise<void> {
-    const selection = getSelection();
-    const selected = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-    const alert = await this.alerts.create({
-      header: 'richText.link',
-      inputs: [{ name: 'address', type: 'url', placeholder: 'https://' }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { address: string } }>();
-    const address = data?.values?.address ?? '';
-    if (role !== 'ok' || !/^https?:\/\/./.test(address) || !selected) return;
-    this.editor().nativeElement.focus();
-    selection?.removeAllRanges();
-    selection?.addRange(selected);
-    formatSelection('createLink', address);
+    await this.links.linkSelection();
     this.changed.emit();
   }
 }

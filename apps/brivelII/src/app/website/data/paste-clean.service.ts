@@ -30,4 +30,26 @@ export class PasteCleanService {
     }
     return body.textContent.trim() ? body.innerHTML : '';
   }
+
+  /** The same for what comes from another program: of its looks only emphasis, lists and alignment stay. */
+  cleanPaste(html: string): string {
+    const { body } = new DOMParser().parseFromString(this.cleanInput(html), 'text/html');
+    for (const element of body.querySelectorAll<HTMLElement>('*')) {
+      const { textAlign, fontWeight, fontStyle } = element.style;
+      for (const { name } of [...element.attributes]) if (name !== 'href') element.removeAttribute(name);
+      if (['center', 'right', 'justify'].includes(textAlign)) element.style.textAlign = textAlign;
+      if (element.localName !== 'span' && element.localName !== 'font') continue;
+      // Word processors write emphasis as a style.
+      const strong = Number(fontWeight) >= 600 || fontWeight === 'bold' ? 'strong' : '';
+      const name = strong || (fontStyle === 'italic' ? 'em' : '');
+      if (!name) {
+        element.replaceWith(...element.childNodes);
+        continue;
+      }
+      const marked = body.ownerDocument.createElement(name);
+      marked.append(...element.childNodes);
+      element.replaceWith(marked);
+    }
+    return body.innerHTML;
+  }
 }

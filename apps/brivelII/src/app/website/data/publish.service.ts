@@ -161,11 +161,11 @@ export class PublishService {
     await this.publishAll(false, true, page);
   }
 
-  /** A page with everything that lists it. */
-  async publishRelative(page: SitePage, withoutItself = false): Promise<void> {
+  /** A page with everything that lists it. Quietly the person only hears when something failed. */
+  async publishRelative(page: SitePage, withoutItself = false, isQuiet = false): Promise<void> {
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.allContactLabels);
-    await this.publisher(relatedTasks(page, pages, labels, withoutItself));
+    await this.publisher(relatedTasks(page, pages, labels, withoutItself), false, isQuiet);
   }
 
   async publishUnqiuePage(url: string, page?: SitePage): Promise<void> {
@@ -180,14 +180,16 @@ export class PublishService {
   }
 
   /** One after the other, while the person sees how far it is. */
-  async publisher(tasks: PublishTask[], isBackground = false): Promise<void> {
+  async publisher(tasks: PublishTask[], isBackground = false, isQuiet = false): Promise<void> {
     const list = new BehaviorSubject(tasks);
     const close = new BehaviorSubject(false);
-    void this.modals.open(
-      publishTasks,
-      { taskBehaviourSubject: list, over: close },
-      { cssClass: 'taskModal', backdropDismiss: false },
-    );
+    const show = () =>
+      this.modals.open(
+        publishTasks,
+        { taskBehaviourSubject: list, over: close },
+        { cssClass: 'taskModal', backdropDismiss: false },
+      );
+    if (!isQuiet) void show();
     this.runs.next(this.runs.value + 1);
     const { club } = this.clubs.getCurrentClub();
     try {
@@ -202,6 +204,7 @@ export class PublishService {
         if (built.length) await this.pages.setPagesPublished(built).catch(() => undefined);
         list.next(list.value.map((other, at) => (at === place ? { ...other, status } : other)));
       }
+      if (isQuiet && list.value.some(({ status }) => status === false)) void show();
     } finally {
       this.runs.next(this.runs.value - 1);
       setTimeout(() => close.next(true), IN_SIGHT);

@@ -1,5 +1,14 @@
 import type { SiteTutorial, SiteTutorialView } from '@app/shared/data/site-tutorial';
 
+const diyPage: SiteTutorial = {
+  title: 'siteTutorial.diyPage.title',
+  steps: [
+    { svg: 'site-pages.svg', description: 'siteTutorial.diyPage.write', calloutPOS: 'center' },
+    { svg: 'site-pages.svg', description: 'siteTutorial.diyPage.add', calloutPOS: 'center' },
+    { svg: 'site-publish.svg', description: 'siteTutorial.diyPage.done', calloutPOS: 'right' },
+  ],
+};
+
 /** A view that is missing here shows the tutorial of the site's settings. */
 export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
   Record<SiteTutorialView, SiteTutorial>
@@ -27,6 +36,8 @@ export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
       { svg: 'site-publish.svg', description: 'siteTutorial.builder.publish', calloutPOS: 'right' },
     ],
   },
+  DIY_PAGE: diyPage,
+  DIY_PAGE_MOBILE: diyPage,
   ADD_SPONSORS: {
     title: 'siteTutorial.sponsors.title',
     steps: [

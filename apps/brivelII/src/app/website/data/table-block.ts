@@ -1,16 +1,9 @@
-/** A table on a page. */
-export interface TableData {
-  /** The width of each column in twelfths, together 12. */
-  cols: number[];
-  /** Rows of cells, which may carry formatting. */
-  data: string[][];
-  /** The first row names the columns. */
-  hasHead: boolean;
-  style: string;
-  colours?: { primary: string; contrast: string };
-}
+import type { TableBlockData } from '@common/wire/website';
 
-export const newTable = (): TableData => ({
+export const MOST_COLUMNS = 6;
+export const MOST_ROWS = 60;
+
+export const newTable = (): TableBlockData => ({
   cols: [6, 6],
   data: [
     ['', ''],
@@ -26,10 +19,48 @@ export function evenWidths(count: number): number[] {
   return Array.from({ length: count }, (_, at) => width + (at < 12 % count ? 1 : 0));
 }
 
-/** The same table with as many rows and columns; what is in cells that stay is kept. */
-export function resized(table: TableData, rows: number, columns: number): TableData {
-  const data = Array.from({ length: rows }, (_, row) =>
-    Array.from({ length: columns }, (__, column) => table.data[row]?.[column] ?? ''),
-  );
-  return { ...table, data, cols: columns === table.cols.length ? table.cols : evenWidths(columns) };
+/** With an empty row at that place. */
+export function withRow({ data, ...table }: TableBlockData, at: number): TableBlockData {
+  return { ...table, data: [...data.slice(0, at), table.cols.map(() => ''), ...data.slice(at)] };
+}
+
+export function withoutRow({ data, ...table }: TableBlockData, at: number): TableBlockData {
+  return { ...table, data: data.filter((_, row) => row !== at) };
+}
+
+/** With an empty column at that place. All are as wide as each other then. */
+export function withColumn({ data, cols, ...table }: TableBlockData, at: number): TableBlockData {
+  return {
+    ...table,
+    cols: evenWidths(cols.length + 1),
+    data: data.map((row) => [...row.slice(0, at), '', ...row.slice(at)]),
+  };
+}
+
+/** What a column leaves goes to its neighbour. */
+export function withoutColumn({ data, cols, ...table }: TableBlockData, at: number): TableBlockData {
+  const widths = cols.filter((_, column) => column !== at);
+  const neighbour = Math.max(0, at - 1);
+  widths[neighbour] = (widths[neighbour] ?? 0) + (cols[at] ?? 0);
+  return { ...table, cols: widths, data: data.map((row) => row.filter((_, column) => column !== at)) };
+}
+
+/**
+ * Another width for one column, in twelfths. The others give or take what that needs, those behind it first, and keep
+ * at least one each.
+ */
+export function resizedColumn(cols: readonly number[], at: number, wanted: number): number[] {
+  const width = Math.min(Math.max(1, Math.round(wanted) || 1), 12 - (cols.length - 1));
+  const widths = [...cols];
+  if (cols.length < 2) return [12];
+  let rest = (widths[at] ?? 1) - width;
+  widths[at] = width;
+  const others = [...widths.keys()].filter((other) => other !== at);
+  const order = [...others.filter((other) => other > at), ...others.filter((other) => other < at).reverse()];
+  for (const other of order) {
+    const next = Math.max(1, (widths[other] ?? 1) + rest);
+    rest -= next - (widths[other] ?? 1);
+    widths[other] = next;
+  }
+  return widths;
 }

@@ -1,30 +1,64 @@
 import { inject, Injectable } from '@angular/core';
+import { told } from '@app/contacts/data/told';
 import { HttpService } from '@app/platform/data/http.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { firstValueFrom } from 'rxjs';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { SiteDocument } from '@common/wire/website';
+import { firstValueFrom, type Observable } from 'rxjs';
 
 /** The documents of the club's website. */
 @Injectable({ providedIn: 'root' })
 export class WebDocsService {
   private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
 
-  /** Answers with the stored document, or false. */
+  private readonly held = this.clubs.hold<SiteDocument[]>();
+
+  /** All of them, the newest first; undefined until they are known. */
+  getViewSiteDocs(): Observable<SiteDocument[] | undefined> {
+    void this.load();
+    return this.held;
+  }
+
+  async load(): Promise<boolean> {
+    const { club } = this.clubs.getCurrentClub();
+    const answer = await told(this.toasts, this.wss.request('findSiteDocs', {}));
+    if (answer && this.clubs.getCurrentClub().club === club) this.held.next(answer.siteDocs);
+    return !!answer;
+  }
+
+  /** Answers with the stored document, or false, which the person is told. */
   async uploadFile(
     file: File,
     name: string,
     folder = this.clubs.getCurrentClub().dravoVoucherId,
-  ): Promise<{ id: number } | false> {
+  ): Promise<SiteDocument | false> {
     const parts = new FormData();
     parts.append('customFileName', name);
     parts.append('directoryFromId', String(folder));
     parts.append('contentType', file.type);
     parts.append('file', file);
     try {
-      return await firstValueFrom(this.http.postFile<{ id: number }>('/brivel/Websites/UploadFile', parts));
+      const stored = await firstValueFrom(
+        this.http.postFile<SiteDocument>('/brivel/Websites/UploadFile', parts),
+      );
+      if (!stored.id) throw new Error('The server kept no document');
+      this.held.next([stored, ...(this.held.value ?? [])]);
+      return stored;
     } catch (error) {
       console.warn('The document was not uploaded', error);
+      void this.toasts.presentToast('website.documents.failed');
       return false;
     }
+  }
+
+  /** Pages that show it keep their link, which leads nowhere then. */
+  async deleteDoc({ id }: SiteDocument): Promise<boolean> {
+    if (!(await told(this.toasts, this.wss.request('deleteSiteDoc', { id })))) return false;
+    this.held.next(this.held.value?.filter((other) => other.id !== id));
+    return true;
   }
 }

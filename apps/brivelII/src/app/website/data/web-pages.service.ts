@@ -2,11 +2,20 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import type { Contact } from '@common/wire/contacts';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { firstValueFrom } from 'rxjs';
 import { WebPages } from './web-pages';
 
 const TEN_MINUTES = 600_000;
+
+/** Who writes a page at the moment. */
+export interface PageHolder {
+  /** Nobody for who isn't in the club any more. */
+  contact?: Contact;
+  /** "Gwenllian Prys-Abercrombie locked this file at 14:02:11 on Thu, 24 Dec 26" */
+  text: string;
+}
 
 /** The pages of the club's website, and their texts, which one person edits at a time. */
 @Injectable({ providedIn: 'root' })
@@ -16,17 +25,21 @@ export class WebPagesService extends WebPages {
   private readonly language = inject(LanguageService);
 
   /**
-   * The text of a page, held for who asks unless it is only read. False when somebody else holds it, or when it is of
-   * another club, which the person is told. Fails when it can't be read now.
+   * The text of a page, held for who asks unless it is only read. While somebody else holds it, it comes as they have it,
+   * with their `lockUserId`. Of a new page nobody has written any. False when it is of another club, which the person is told. Fails when it can't be read now.
    */
-  async loadNLockTemplate(name: string, page: SitePage, readOnly = false): Promise<PageLayout | false> {
+  async loadNLockTemplate(
+    name: string,
+    page: SitePage,
+    { readOnly = false, isNew = false } = {},
+  ): Promise<PageLayout | false> {
     const club = this.currentClub;
     const { userAccountId } = this.account.getCurrentUser();
-    const found = await this.readFile<PageLayout>(club, `${name}.json`);
+    const found = isNew ? undefined : await this.readFile<PageLayout>(club, `${name}.json`);
     if (found === false) throw new Error('The text of the page could not be read');
     if (found && !(await this.isOfClub(found))) return false;
     if (readOnly) return found ?? plainLayout(page, userAccountId);
-    if (found && !(await this.isFree(found, 'website.lock.locked'))) return false;
+    if (found && !(await this.isFree(found))) return found;
 
     const layout: PageLayout = {
       ...(found ?? plainLayout(page, userAccountId)),
@@ -85,7 +98,7 @@ export class WebPagesService extends WebPages {
     if (!found) throw new Error('The text of the page could not be read');
     if (!(await this.isOfClub(found))) return false;
     if (found.lockUserId === this.account.getCurrentUser().userAccountId) return true;
-    await this.tellLock(found, 'website.lock.lost');
+    await this.tellLost(found);
     return false;
   }
 
@@ -103,14 +116,10 @@ export class WebPagesService extends WebPages {
    * Who holds it may have gone without letting it go: then no device of theirs is connected. While nobody can say, it
    * isn't free, unless they have left the club.
    */
-  private async isFree(layout: PageLayout, header: string): Promise<boolean> {
-    const { lockUserId } = layout;
+  private async isFree({ lockUserId }: PageLayout): Promise<boolean> {
     if (!lockUserId || lockUserId === this.account.getCurrentUser().userAccountId) return true;
     const answer = await this.book.connectedDevices(lockUserId);
-    const isGone = answer ? !answer.connectedDevices.deviceKeys.length : await this.hasLeft(lockUserId);
-    if (isGone) return true;
-    await this.tellLock(layout, header);
-    return false;
+    return answer ? !answer.connectedDevices.deviceKeys.length : this.hasLeft(lockUserId);
   }
 
   private async hasLeft(userAccountId: number): Promise<boolean> {
@@ -118,19 +127,21 @@ export class WebPagesService extends WebPages {
     return isComplete && !(await this.book.getMissingContact(userAccountId)).length;
   }
 
-  private async tellLock({ lockUserId, lockTimeStamp = 0 }: PageLayout, header: string): Promise<void> {
-    const [holder] = lockUserId ? await this.book.getMissingContact(lockUserId) : [];
-    const name = holder
-      ? `${holder.firstName} ${holder.lastName}`
-      : this.language.text('website.lock.unknown');
-    const message = this.language.text('website.lock.by', {
-      name,
+  /** Who holds the text of a page, and since when, in a sentence. */
+  async holderOf({ lockUserId, lockTimeStamp = 0 }: PageLayout): Promise<PageHolder> {
+    const [contact] = lockUserId ? await this.book.getMissingContact(lockUserId) : [];
+    const text = this.language.text('website.lock.by', {
+      name: contact ? `${contact.firstName} ${contact.lastName}` : this.language.text('website.lock.unknown'),
       time: this.dates.toFormat(lockTimeStamp, 'HH:mm:ss'),
       date: this.dates.toFormat(lockTimeStamp, 'ccc, d LLL yy'),
     });
+    return { contact, text };
+  }
+
+  private async tellLost(layout: PageLayout): Promise<void> {
     const alert = await this.alerts.create({
-      header,
-      ...(lockUserId && { message }),
+      header: 'website.lock.lost',
+      ...(layout.lockUserId && { message: (await this.holderOf(layout)).text }),
       buttons: ['Ok'],
     });
     await alert.present();

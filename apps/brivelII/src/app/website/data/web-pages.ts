@@ -167,11 +167,12 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       template: 'News article',
       bannerImageUrl: this.utils.calcBackgroundImage(about, isMatch ? teams[0] : undefined) ?? '',
       data: {
-        srcUrl: layoutName(url),
         tags: [fixedTag('News'), fixedTag(isMatch ? 'Match Report' : 'Article'), ...teams.map(teamTag)],
         eventFixtureId: about.eventFixtureId,
         createdTimestamp: Date.now(),
         isDraft: true,
+        // For others only once a webmaster says so.
+        visible: 'teamOnly',
       },
     });
   }

@@ -6,22 +6,30 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
-import { firstKnown } from '@common/first-known';
-import { isDeletedMember, isWaiting } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
 import { EmailService } from '@app/shared/data/email.service';
+import { SiteMembersService } from '../data/site-members.service';
 
 /** Members whom visitors of the site shall know, with what they do for the club. */
 @Component({
   selector: 'app-site-contacts-editor',
   imports: [ionic, EntryToolsComponent, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   template: `
-    <app-vimbly-header [otherTitle]="'website.blocks.editContacts' | translate" />
+    <app-vimbly-header
+      [otherTitle]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
+      [unsavedChanges]="!!selected()"
+      (checkForClose)="discardContact()"
+    />
     <ion-content>
       @if (selected(); as entry) {
-        <h2>{{ nameOf(entry) }}</h2>
+        <div class="who">
+          @if (contactOf(entry); as contact) {
+            <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />
+          }
+          <h2>{{ nameOf(entry) }}</h2>
+        </div>
         <ion-input
           labelPlacement="stacked"
           [label]="'website.blocks.role' | translate"
@@ -81,6 +89,11 @@ import { EmailService } from '@app/shared/data/email.service';
     </ion-footer>
   `,
   styles: `
+    .who {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+    }
     h2 {
       font: var(--kit-title);
     }
@@ -100,6 +113,7 @@ import { EmailService } from '@app/shared/data/email.service';
 export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
   private readonly book = inject(AddressBookService);
   private readonly emails = inject(EmailService);
+  private readonly members = inject(SiteMembersService);
   private readonly modals = inject(ModalService);
 
   readonly contactList = input.required<BlockContact[]>();
@@ -109,6 +123,17 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
 
   constructor() {
     super();
+  }
+
+  /** The way back leads out of the form first: the others stay. */
+  protected override mayLeave(): boolean {
+    const isList = !this.selected();
+    this.discardContact();
+    return isList;
+  }
+
+  protected discardContact(): void {
+    this.selected.set(undefined);
   }
 
   protected contactOf({ userAccountId }: BlockContact) {
@@ -122,10 +147,7 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
 
   protected async add(): Promise<void> {
     const known = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
-    const all = await firstKnown(this.book.viewAddressBook);
-    const members = all.filter(
-      (one) => !known.has(one.userAccountId) && !isDeletedMember(one) && !isWaiting(one),
-    );
+    const members = (await this.members.everybody()).filter((one) => !known.has(one.userAccountId));
     const chosen = await this.modals.open(selectContact, { members });
     if (!chosen || chosen === 'none') return;
     const { userAccountId, address } = chosen;

@@ -30,12 +30,15 @@ const desktopActions = [
   'openTeam - n/a',
 ];
 
-/** Changes how the assistant answers a question. Closes once that is saved. */
+/** Changes how the assistant answers a question, or teaches it another. Closes once that is saved. */
 @Component({
   selector: 'app-faq-chatbot',
   imports: [ionic, BotMessageComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
-    <app-vimbly-header [otherTitle]="'chatBot.edit' | translate" [swipeClose]="false" />
+    <app-vimbly-header
+      [otherTitle]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate"
+      [swipeClose]="false"
+    />
     <ion-content>
       <ion-input
         labelPlacement="stacked"
@@ -161,15 +164,16 @@ const desktopActions = [
     }
   `,
 })
-export class FaqChatbotPage extends ModalScreen<void> {
+export class FaqChatbotPage extends ModalScreen<FaqBlockData> {
   private readonly bot = inject(BrivelChatBotService);
   private readonly toasts = inject(ToastService);
 
+  /** Empty for a new question. */
   readonly editIntentId = input.required<string>();
   readonly blockData = input<{ isBlockEdit: boolean; blockData: FaqBlockData }>();
 
   private readonly stored = resource({
-    params: () => this.editIntentId(),
+    params: () => this.editIntentId() || undefined,
     loader: async ({ params }) =>
       ((await this.bot.listIntents()) || []).find((intent) => intentId(intent) === params),
   });
@@ -185,7 +189,7 @@ export class FaqChatbotPage extends ModalScreen<void> {
   protected readonly jsonObject = computed(() => readRichResponse(this.payload()));
   protected readonly isSound = computed(() => !this.payload().trim() || !!this.jsonObject());
   protected readonly isReady = computed(
-    () => !!this.stored.value() && !!this.displayName().trim() && this.isSound(),
+    () => (!this.editIntentId() || !!this.stored.value()) && !!this.displayName().trim() && this.isSound(),
   );
   protected readonly actions = actions;
   protected readonly desktopActions = desktopActions;
@@ -219,19 +223,22 @@ export class FaqChatbotPage extends ModalScreen<void> {
     this.saving.set(true);
     try {
       const answer = this.jsonObject();
+      const id = this.editIntentId().replace(/^\//, '');
       const intent: IntentSaveRequest = {
-        intentId: this.editIntentId().replace(/^\//, ''),
+        ...(id && { intentId: id }),
         displayName: this.displayName().trim(),
         trainingPhrasesParts: this.phrases()
           .filter((phrase) => phrase.trim())
           .map((phrase) => ({ phrase })),
-        messageTexts: this.messageText(),
+        messageTexts: id ? this.messageText() : [this.messageText()],
         payload: answer ? encodeURIComponent(JSON.stringify(answer)) : '',
         endInteraction: true,
         liveAgentHandoff: false,
       };
-      if (!(await this.bot.updateIntent(intent))) return;
-      await this.close();
+      const saved = await (id ? this.bot.updateIntent(intent) : this.bot.createIntent(intent));
+      if (!saved) return;
+      const { displayName } = saved;
+      await this.close({ intentId: intentId(saved), displayName, messageText: this.messageText() });
       void this.toasts.presentToast('chatBot.saved');
     } finally {
       this.saving.set(false);

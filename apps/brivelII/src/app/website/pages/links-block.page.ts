@@ -16,7 +16,11 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
   selector: 'app-link-block-editor',
   imports: [ionic, AdvanceSelectOptionComponent, EntryToolsComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
-    <app-vimbly-header [otherTitle]="'website.blocks.LINKS' | translate" />
+    <app-vimbly-header
+      [otherTitle]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.LINKS') | translate"
+      [unsavedChanges]="!!linkItem()"
+      (checkForClose)="linkItem.set(undefined)"
+    />
     <ion-content>
       @if (linkItem(); as link) {
         <ion-input
@@ -88,6 +92,13 @@ export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
 
   constructor() {
     super();
+  }
+
+  /** The way back leads out of the form first: the other links stay. */
+  protected override mayLeave(): boolean {
+    const isList = !this.linkItem();
+    this.linkItem.set(undefined);
+    return isList;
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {

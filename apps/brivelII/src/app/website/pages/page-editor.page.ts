@@ -1,107 +1,251 @@
+import { CdkDrag, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
 import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
-import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  type OnInit,
+  resource,
+  signal,
+  ViewEncapsulation,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { ChatService } from '@app/chats/data/chat.service';
+import { internalLink } from '@app/chats/data/link-targets';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { FilmComponent } from '@app/shared/components/film.component';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { escapeMarkup, markup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import '@app/shared/icons';
-import { ionic } from '@app/shared/ionic';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
+import { parseColour } from '@common/colours';
+import { Environment } from '@common/environment';
 import { isLive } from '@common/members';
-import type { ContentBlock, PageLayout, PageTag, SitePage, SitePageData } from '@common/wire/website';
+import type { PageTag, SitePage, SubPage } from '@common/wire/website';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EditBlockComponent } from '../components/edit-block.component';
-import { SiteBlocksComponent } from '../components/site-blocks.component';
+import { addIcons } from 'ionicons';
 import {
-  BlockDialogsService,
-  type BlockType,
-  blockTypes,
-  isTyped,
-  newBlock,
-} from '../data/block-dialogs.service';
-import { DelayedSave } from '../data/delayed-save';
+  add,
+  calendarOutline,
+  cameraOutline,
+  chatbubbleOutline,
+  checkmark,
+  chevronBack,
+  cloudOfflineOutline,
+  createOutline,
+  earthOutline,
+  ellipsisHorizontal,
+  eyeOutline,
+  helpCircleOutline,
+  imageOutline,
+  lockClosedOutline,
+  peopleOutline,
+  personOutline,
+  reorderTwoOutline,
+} from 'ionicons/icons';
+import { BlockKindsComponent } from '../components/block-kinds.component';
+import { PageBlockComponent } from '../components/page-block.component';
+import { WrittenDirective } from '../components/written.directive';
+import { BlockDialogsService } from '../data/block-dialogs.service';
+import { type BlockType, blockTypes, isTyped, newBlock } from '../data/blocks';
+import { PageDraft } from '../data/page-draft';
 import { PublishService } from '../data/publish.service';
+import { ReportStatusService } from '../data/report-status.service';
+import { SiteMembersService } from '../data/site-members.service';
 import { SiteSettingsService } from '../data/site-settings.service';
+import { SiteTourService } from '../data/site-tour.service';
+import { videoOf } from '../data/site-video';
 import { SiteWriter } from '../data/site-writer';
-import { Turns } from '../data/turns';
-import { fixedTag, layoutName, teamTag } from '../data/web-pages';
-import { WebPagesService } from '../data/web-pages.service';
-import { pageTags, siteImageLibrary } from '../website.screens';
-
-type SubPage = PageLayout['subPages'][number];
+import { TablePlace } from '../data/table-place';
+import { WebImagesService } from '../data/web-images.service';
+import { fixedTag, teamTag } from '../data/web-pages';
+import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 
 const fixedTags = ['News', 'Article', 'Match Report'];
 const keyOf = ({ type, tagTitle, tagDataId }: PageTag) =>
   tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
+/** A report may be long on its way from the ground. */
+const SAVES = 60_000;
 
-/** Writes a page of the website or an article. It saves by itself, and nobody else can write it meanwhile. */
+/** Writes a page of the website, an article or a report: the page itself, as visitors will see it. */
 @Component({
   selector: 'app-diy-layout-one',
   imports: [
-    ionic,
+    BlockKindsComponent,
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
-    EditBlockComponent,
-    SiteBlocksComponent,
+    ColorPickerComponent,
+    DateTimePipe,
+    FilmComponent,
+    FormsModule,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    PageBlockComponent,
     TranslatePipe,
+    UserImageComponent,
+    WrittenDirective,
   ],
   templateUrl: './page-editor.page.html',
   styleUrl: './page-editor.page.css',
+  // Its blocks are parts of the same sheet.
+  encapsulation: ViewEncapsulation.None,
+  providers: [PageDraft, TablePlace],
+  host: {
+    class: 'club',
+    '[style.--club-first]': 'colours()?.primary',
+    '[style.--club-second]': 'colours()?.secondary',
+    '[style.--on-first]': 'colours()?.primaryContrast',
+  },
 })
 export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
   private readonly dialogs = inject(BlockDialogsService);
+  private readonly events = inject(EventFixtureService);
+  private readonly images = inject(WebImagesService);
+  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly members = inject(SiteMembersService);
   private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly publishing = inject(PublishService);
-  private readonly sitePages = inject(WebPagesService);
+  private readonly reports = inject(ReportStatusService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
+  private readonly tour = inject(SiteTourService);
+  private readonly user = inject(UserAccountService);
+  protected readonly draft = inject(PageDraft);
 
   readonly webPage = input.required<SitePage>();
 
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  protected readonly page = signal<SitePage | undefined>(undefined);
-  protected readonly layout = signal<PageLayout | undefined>(undefined);
-  private readonly selectedId = signal('');
-  /** The block that is typed in. */
-  protected readonly editing = signal('');
-  protected readonly isPreview = signal(false);
-  protected readonly addAt = signal<Event | undefined>(undefined);
-  protected readonly types = blockTypes;
+  private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
+  protected readonly colours = computed(() => this.club().sitesData?.siteColours);
+  protected readonly mayShow = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
-  protected readonly isNews = computed(() => this.layout()?.layout === 'News');
-  protected readonly subPages = computed(() => this.layout()?.subPages ?? []);
-  protected readonly selected = computed(
-    () => this.subPages().find(({ id }) => id === this.selectedId()) ?? this.subPages()[0],
+  protected readonly isPreview = signal(false);
+  protected readonly isFixed = computed(() => this.isPreview() || !!this.draft.holder());
+  private readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
+  protected readonly isWide = toSignal(this.resolution.isLarge, { requireSync: true });
+  protected readonly addingAt = signal(-1);
+  protected readonly hasBot = computed(() => Environment.websiteClubs.assistant.includes(this.club().club));
+  protected readonly beginnings = blockTypes.filter(
+    (type) => type !== 'TEXT' && (type !== 'FAQs' || this.hasBot()),
   );
+  protected readonly hasTabColour = computed(() =>
+    Environment.websiteClubs.titleColour.includes(this.club().club),
+  );
+  protected readonly tabColour = computed(() => {
+    const colour = String(this.draft.page()?.data['tabColour'] ?? '');
+    return parseColour(colour) ? colour : undefined;
+  });
+  protected readonly state = computed(() => {
+    if (this.draft.holder()) return this.words('lock.locked', 'lock-closed-outline');
+    const state = this.draft.state();
+    if (state === 'saving') return this.words('editor.saving', 'ellipsis-horizontal');
+    if (state === 'offline') return this.words('editor.offline', 'cloud-offline-outline', true);
+    if (state === 'refused') return this.words('editor.unsaved', 'cloud-offline-outline', true);
+    const time = state ? this.dates.toFormat(state, 'HH:mm') : '';
+    return time
+      ? this.words('editor.savedAt', 'checkmark', false, time)
+      : { text: '', icon: '', isUnsafe: false };
+  });
+
+  protected readonly hasMenu = computed(
+    () => !this.isFixed() || this.draft.subPages().length > 1 || !!this.draft.subPages()[0]?.menuText,
+  );
+  /** Nobody has written anything yet. */
+  protected readonly isNew = computed(() => {
+    const [first, ...others] = this.draft.blocks();
+    return !others.length && first?.type === 'TEXT' && !first.blockData;
+  });
   protected readonly picture = computed(() => {
-    const source = this.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
+    const source = this.draft.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
     return source && mediaAddress(source);
   });
+  protected readonly film = computed(() => {
+    const name = this.draft.layout()?.videoFileName;
+    return name ? videoOf(name) : undefined;
+  });
   protected readonly author = computed(() => {
-    const id = Number(this.layout()?.authorId);
-    const contact = id ? this.book.getContactSync(id) : undefined;
+    const id = Number(this.draft.layout()?.authorId);
+    const contact = id ? this.contact(id) : undefined;
     return contact ? `${contact.firstName} ${contact.lastName}` : '';
   });
-  protected readonly day = computed(() => {
-    const date = new Date(this.page()?.data.createdTimestamp ?? Date.now());
-    return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+  /** Follows the members as they come. */
+  private readonly known = toSignal(this.book.viewAddressBook);
+  protected readonly day = computed(() => this.draft.page()?.data.createdTimestamp ?? Date.now());
+  protected readonly dateValue = computed(() => this.dates.toFormat(this.day(), 'yyyy-MM-dd'));
+  protected readonly dayFormat = computed(() => {
+    const isThisYear = new Date(this.day()).getFullYear() === new Date().getFullYear();
+    return isThisYear ? 'd MMMM' : 'd MMMM yyyy';
   });
+  /** The report of an event is for its team until a webmaster says otherwise. */
+  protected readonly visible = computed(() => {
+    const data = this.draft.page()?.data;
+    return data?.visible ?? (data?.eventFixtureId ? 'teamOnly' : 'public');
+  });
+  protected readonly tags = computed(() => this.draft.page()?.data.tags ?? []);
+  protected readonly showsTags = computed(
+    () =>
+      this.draft.isNews() || !!this.tags().length || Environment.websiteClubs.tags.includes(this.club().club),
+  );
+
+  private readonly eventId = computed(() => this.draft.page()?.data.eventFixtureId);
+  private readonly event = resource({
+    params: () => this.eventId(),
+    loader: ({ params: id }) => this.events.getEventFixture(id),
+  });
+  /** Empty for what is no report of an event. */
+  protected readonly modalTitle = computed(() => {
+    if (!this.eventId()) return '';
+    const event = this.event.hasValue() ? this.event.value() : undefined;
+    const isMatch = event
+      ? event.eventType === 'Fixture'
+      : this.tags().some(({ tagTitle }) => tagTitle === 'Match Report');
+    return this.language.text(isMatch ? 'event.matchReport' : 'event.report');
+  });
+  protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
+  private wasPublic = false;
+
   /** Fixed ones, and the club's teams and sections. */
   private readonly tagChoices = computed(() => {
     const labels = (this.labels() ?? []).filter(isLive);
@@ -109,264 +253,304 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const sections = labels.filter((label) => !label.displayTeam && label.displayAddressBook);
     return [...fixedTags.map(fixedTag), ...[...teams, ...sections].map(teamTag)];
   });
-  protected readonly tagNames = computed(() =>
-    (this.page()?.data.tags ?? []).map(({ tagTitle }) => tagTitle).join(', '),
-  );
-  protected readonly imageTags = computed(() => {
-    const name = this.page()?.pageName ?? '';
-    return name.length >= 5 && !name.includes(' ') ? [name] : [];
-  });
-  protected readonly mayShow = inject(SiteWriter).mayEdit(this.sitePages.currentClub);
-
-  protected readonly saver: DelayedSave = new DelayedSave(() => this.save());
-  /** A save that lets go of the page has to be the last one. */
-  private readonly turns = new Turns();
-  private hadChange = false;
-  private isOver = false;
 
   constructor() {
     super();
+    addIcons({
+      ...{ add, calendarOutline, cameraOutline, chatbubbleOutline, checkmark, chevronBack },
+      ...{ cloudOfflineOutline, createOutline, earthOutline, ellipsisHorizontal, eyeOutline },
+      ...{ helpCircleOutline, imageOutline, lockClosedOutline, peopleOutline, personOutline },
+      ...{ reorderTwoOutline },
+    });
+    effect(() => {
+      if (this.draft.isLost()) void this.close();
+    });
   }
 
   async ngOnInit(): Promise<void> {
-    const opened = await this.open(this.webPage()).catch(() => {
+    const opened = await this.draft.open(this.webPage()).catch((error: unknown) => {
+      console.warn('The page could not be opened', error);
       void this.toasts.presentToast('website.editor.unreadable');
       return false;
     });
-    if (!opened) await this.close(false);
+    if (!opened) return this.close(false);
+    this.wasPublic = this.draft.page()?.data.visible === 'public';
   }
 
   protected override async mayLeave(): Promise<boolean> {
+    if (this.draft.holder() || !this.draft.page()) return true;
     await this.saveClearLock.run();
     return false;
   }
 
-  /** The report of an event is for its team until a webmaster says otherwise. */
-  protected visibleTo({ data }: SitePage): SitePageData['visible'] {
-    return data.visible ?? (data.eventFixtureId ? 'teamOnly' : 'public');
+  protected getAppearsInApp(): boolean {
+    const { isDraft, eventFixtureId, tags } = this.draft.page()?.data ?? {};
+    if (isDraft) return false;
+    if (eventFixtureId) return this.visible() !== 'teamOnly';
+    return !!tags?.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
   }
 
-  protected change(changes: Partial<SitePage>): void {
-    this.page.update((page) => page && { ...page, ...changes });
-    this.saver.later();
+  protected togglePreview(): void {
+    this.draft.writing.set('');
+    this.isPreview.update((is) => !is);
   }
 
-  protected changeData(changes: Partial<SitePageData>): void {
-    const page = this.page();
-    if (page) this.change({ data: { ...page.data, ...changes } });
+  /** A tap beside all blocks. */
+  protected leaveBlock({ target }: Event): void {
+    if (target instanceof Element && target.matches('.sheet, .sheet-body, .sheet-body > div')) {
+      this.draft.writing.set('');
+    }
   }
 
-  protected setDay(day: string | null | undefined): void {
-    const time = new Date(`${day}T12:00`).getTime();
-    if (time && day !== this.day()) this.changeData({ createdTimestamp: time });
+  protected async showTutorial(force: boolean): Promise<void> {
+    await this.tour.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE', 'seenSitesDiyPage', force);
+  }
+
+  protected dateChanged({ target }: Event): void {
+    const time = this.dates.fromISO(`${(target as HTMLInputElement).value}T12:00`).toMillis();
+    if (time && (target as HTMLInputElement).value !== this.dateValue()) {
+      this.draft.changeData({ createdTimestamp: time });
+    }
+  }
+
+  /** The whole fact opens the calendar, not only the browser's own small sign. */
+  protected showPicker({ target }: Event): void {
+    (target as HTMLInputElement).showPicker?.();
+  }
+
+  protected setVisible({ target }: Event): void {
+    const visible = (target as HTMLSelectElement).value === 'public' ? 'public' : 'teamOnly';
+    this.draft.changeData({ visible });
+  }
+
+  protected onColorChange(colour: string, option: 'tabColour'): void {
+    if (colour !== this.tabColour()) this.draft.changeData({ [option]: colour });
   }
 
   protected async addTags(): Promise<void> {
-    const known = new Map((this.page()?.data.tags ?? []).map((tag) => [keyOf(tag), tag]));
+    const known = new Map(this.tags().map((tag) => [keyOf(tag), tag]));
     const choices = new Map(this.tagChoices().map((tag) => [keyOf(tag), tag]));
     const listAllTags = [...choices].map(([key, tag]) => ({
       ...{ ...tag, type: tag.type.toLowerCase(), tagsChecked: known.has(key) },
     }));
-    const answer = await this.modals.open(pageTags, { listAllTags });
+    const answer = await this.modals.open(pageTags, { listAllTags }, { cssClass: 'add-content' });
     if (!answer) return;
     const chosen = answer.filter(({ tagsChecked }) => tagsChecked).map(keyOf);
     // Of earlier seasons, and so not among the choices.
     const others = [...known.keys()].filter((key) => !choices.has(key));
     const tags = [...chosen, ...others].flatMap((key) => known.get(key) ?? choices.get(key) ?? []);
-    this.changeData({ tags });
-  }
-
-  protected select({ id }: SubPage): void {
-    this.editing.set('');
-    this.selectedId.set(id);
+    this.draft.changeData({ tags });
   }
 
   protected addSubPage(): void {
-    const subPage: SubPage = { id: crypto.randomUUID(), menuText: '', blocks: [] };
-    this.changeLayout({ subPages: [...this.subPages(), subPage] });
-    this.select(subPage);
+    this.draft.addSubPage(
+      this.language.text('website.editor.part', { number: this.draft.subPages().length + 1 }),
+    );
   }
 
-  protected rename(menuText: string): void {
-    this.changeSelected((subPage) => ({ ...subPage, menuText }));
+  protected async subPageOptions(part: SubPage, at: number): Promise<void> {
+    const count = this.draft.subPages().length;
+    const text = (key: string) => this.language.text(`website.editor.${key}`);
+    const sheet = await this.sheets.create({
+      header: part.menuText,
+      buttons: [
+        ...(at ? [{ text: text('earlier'), handler: () => this.draft.moveSubPage(at, at - 1) }] : []),
+        ...(at < count - 1
+          ? [{ text: text('later'), handler: () => this.draft.moveSubPage(at, at + 1) }]
+          : []),
+        { text: text('deletePart'), role: 'destructive', handler: () => void this.removePage(part) },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
   }
 
-  protected async removePage(): Promise<void> {
-    const subPage = this.selected();
-    if (!subPage) return;
+  protected async removePage(subPage: SubPage): Promise<void> {
+    const [before = '', after = ''] = this.language.text('website.editor.deletePartSure').split('{name}');
     const isSure =
       !subPage.blocks.length ||
-      (await this.alerts.confirm('website.editor.deletePart', 'website.editor.deletePartSure', 'Delete'));
-    if (isSure) this.changeLayout({ subPages: this.subPages().filter(({ id }) => id !== subPage.id) });
+      (await this.alerts.confirm(
+        'website.editor.deletePartHeader',
+        markup`${before}<strong>${subPage.menuText}</strong>${after}`,
+        'Delete',
+      ));
+    if (isSure) this.draft.removeSubPage(subPage.id);
   }
 
-  protected async handleContentType(type: BlockType): Promise<void> {
-    this.addAt.set(undefined);
-    if (!this.selected()) this.addSubPage();
-    const data = isTyped(type) ? undefined : await this.dialogs.fill(type, undefined, this.imageTags());
+  /** Asks what, and where it stands; without a place, last. */
+  protected async addContent(event: Event, at = this.draft.blocks().length): Promise<void> {
+    event.stopPropagation();
+    this.addingAt.set(at);
+    const inputs = { layout: this.draft.layout()?.layout ?? 'Information', hasBot: this.hasBot() };
+    const answer = await this.modals
+      .open(addContent, inputs, { at: event })
+      .finally(() => this.addingAt.set(-1));
+    if (answer) await this.handleContentType(answer.contentType, at);
+  }
+
+  /** Beside the buttons a text begins. */
+  protected addContentClick(): void {
+    void this.handleContentType('TEXT');
+  }
+
+  protected async handleContentType(
+    type: BlockType | 'TAGS',
+    at = this.draft.blocks().length,
+  ): Promise<void> {
+    if (type === 'TAGS') return this.addTags();
+    const data = isTyped(type) ? undefined : await this.dialogs.fill(type, undefined, this.draft.imageTags());
     if (!isTyped(type) && !data) return;
     const block = newBlock(type, data);
-    this.changeBlocks((blocks) => [...blocks, block]);
-    this.editing.set(isTyped(type) ? block.id : '');
+    this.draft.addBlock(block, at);
+    this.draft.writing.set(block.id);
   }
 
-  protected changeBlock(block: ContentBlock): void {
-    this.changeBlocks((blocks) => blocks.map((other) => (other.id === block.id ? block : other)));
-  }
-
-  protected removeBlock({ id }: ContentBlock): void {
-    this.changeBlocks((blocks) => blocks.filter((other) => other.id !== id));
-  }
-
-  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    if (previousIndex === currentIndex) return;
-    this.changeBlocks((blocks) => {
-      const moved = [...blocks];
-      moveItemInArray(moved, previousIndex, currentIndex);
-      return moved;
-    });
+  /** Straight from the camera to below the text. */
+  protected async addPhoto(at: number): Promise<void> {
+    const image = await this.images.setImage(undefined, 'article', this.draft.imageTags());
+    if (image) this.draft.addBlock(newBlock('IMAGES', [image]), at);
   }
 
   protected async uploadHeaderImage(): Promise<void> {
-    const isNews = this.isNews();
+    const isNews = this.draft.isNews();
     const chosen = await this.modals.open(
       siteImageLibrary,
       {
         imageBlockData: undefined,
         ...{ singleImage: true, heading: 'website.images.header', allowVideo: isNews, saveButton: 'Done' },
-        ...{ purpose: isNews ? 'articleHeader' : 'cover', tags: this.imageTags() },
+        ...{ purpose: isNews ? 'articleHeader' : 'cover', tags: this.draft.imageTags() },
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
     const [image] = chosen ?? [];
     if (!image) return;
-    this.changeLayout({ videoFileName: image.tags[0] === 'video' ? image.fileName : '' });
-    this.change({ bannerImageUrl: image.imgUrl });
+    this.draft.changeLayout({ videoFileName: image.tags[0] === 'video' ? image.fileName : '' });
+    this.draft.change({ bannerImageUrl: image.imgUrl });
   }
 
   protected async editAuthor(): Promise<void> {
-    const members = await firstKnown(this.book.viewAddressBook);
-    const chosen = await this.modals.open(selectContact, { members, title: 'Author' });
+    const members = await this.members.everybody();
+    const look = { cssClass: 'editContacts' };
+    const chosen = await this.modals.open(selectContact, { members, title: 'Author' }, look);
     if (!chosen) return;
     const authorId = chosen === 'none' ? '' : chosen.userAccountId;
-    this.changeLayout({ authorId });
-    this.change({ authorId });
-    this.changeData({ authorId });
+    if (authorId === this.draft.layout()?.authorId) return;
+    this.draft.changeLayout({ authorId });
+    this.draft.change({ authorId });
+    this.draft.changeData({ authorId });
+    if (chosen === 'none' || authorId === this.user.getCurrentUser().userAccountId) return;
+    const name = `${chosen.firstName} ${chosen.lastName}`;
+    const isMatch = this.event.hasValue() && !!this.event.value() && this.isOfMatch();
+    const alert = await this.alerts.create({
+      header: isMatch ? 'website.editor.assignMatch' : 'website.editor.assign',
+      message: this.language.text('website.editor.assignSure', { name }),
+      cssClass: 'confirmation-popup',
+      buttons: [
+        { text: 'No', role: 'cancel' },
+        { text: 'Yes', role: 'go' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'go') await this.handOver(chosen.userAccountId);
+  }
+
+  /** The page is free for the other one to write it. */
+  private async handOver(userAccountId: number): Promise<void> {
+    const { title = '', url = '' } = this.draft.page() ?? {};
+    if (!(await this.leave())) return;
+    const link = internalLink(`editreport:${url}`, this.language.text('website.editor.openEditor'));
+    await this.chats.findAndOpenStandardChat(
+      userAccountId,
+      true,
+      `Re: <em>${escapeMarkup(title)}</em> ${link}...`,
+    );
+  }
+
+  protected async writeTo(userAccountId: number): Promise<void> {
+    await this.close(false);
+    await this.chats.findAndOpenStandardChat(userAccountId, true);
   }
 
   /** Saves, lets go of the page, and publishes what is live. */
   protected readonly saveClearLock = new Task(async () => {
-    const page = this.page();
-    if (!page) return this.close(false);
-    const isPublic = this.visibleTo(page) === 'public';
-    const goesLive = this.isNews() && !!page.data.isDraft && (await this.asksToGoLive());
-    if (goesLive) this.changeData({ isDraft: false });
-    const changed = this.saver.pending() || this.hadChange;
+    if (!this.draft.page()) return this.close(false);
+    if ((await this.offline.checkNow()).offline) return undefined;
+    const name = this.modalTitle() || this.language.text('website.editor.article');
+    const goesLive = this.draft.isNews() && this.articleDraft() && (await this.reports.asksToGoLive(name));
+    // Turned back to the text.
+    if (goesLive === undefined) return undefined;
+    await this.leave(goesLive);
+    return undefined;
+  });
+
+  /** The badge of a draft makes it live, that of a live report leads back. */
+  protected async editLive(): Promise<void> {
+    if (this.articleDraft()) return void this.saveClearLock.run();
+    if (this.isFixed() || !(await this.reports.asksToRevert(this.modalTitle()))) return;
+    if ((await this.offline.checkNow()).offline) return;
+    const event = await this.latestEvent();
+    if (event && !(await this.reports.setReport(event))) return;
+    this.draft.changeData({ isDraft: true });
+    const saved = await this.loader.withLoader(() => this.draft.store(), SAVES).catch(() => undefined);
+    if (!saved) return void this.toasts.presentToast('website.notSaved');
+    // Only from the lists: its own page isn't built anew.
+    if (this.visible() === 'public' || this.wasPublic) {
+      await this.publishing.publishRelative(saved, true, true);
+    }
+  }
+
+  /** False when the person stays. */
+  private async leave(goesLive = false): Promise<boolean> {
+    const event = await this.latestEvent();
+    const { url = '' } = this.draft.page() ?? {};
+    // Nothing is live that its event doesn't name.
+    if (goesLive && event && !(await this.reports.setReport(event, url))) return false;
+    if (goesLive) this.draft.changeData({ isDraft: false });
+    const changed = this.draft.isChanged;
     const saved = await this.loader
-      .withLoader(() => this.store(true))
+      .withLoader(() => this.draft.finish(), SAVES)
       .catch((error: unknown) => {
         console.warn('The page was not saved', error);
         return undefined;
       });
     if (saved === undefined) {
-      if (goesLive) this.changeData({ isDraft: true });
+      if (goesLive) this.draft.changeData({ isDraft: true });
       const leaves = await this.alerts.confirm(
         'website.editor.notSaved',
         'website.unsaved.more',
         'website.unsaved.leave',
       );
-      if (!leaves) return undefined;
+      if (!leaves) return false;
+      this.draft.giveUp();
+      if (goesLive && event) await this.reports.setReport(event, event.publishOptions?.reportUrl);
     }
-    this.isOver = true;
     await this.close(changed && !!saved);
-    if (saved && goesLive && isPublic) await this.publishing.publishRelative(saved);
-    return undefined;
-  });
-
-  private async open(given: SitePage): Promise<boolean> {
-    const isArticle = ['News article', 'News'].includes(given.template);
-    let page = given;
-    const { srcUrl, createdTimestamp } = given.data;
-    if (!srcUrl || (isArticle && !createdTimestamp)) {
-      const data = {
-        // A new article is news, and nobody sees it before it is live.
-        ...(isArticle && !srcUrl && { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true }),
-        ...given.data,
-        srcUrl: srcUrl ?? layoutName(given.url),
-        createdTimestamp: createdTimestamp ?? Date.now(),
-      };
-      const stored = await this.sitePages.savePage({ ...given, data });
-      if (!stored) return false;
-      page = stored;
-    }
-    const layout = await this.sitePages.loadNLockTemplate(page.data.srcUrl ?? '', page);
-    if (!layout) return false;
-    const first: SubPage = { id: crypto.randomUUID(), menuText: '', blocks: [] };
-    this.layout.set({ ...layout, subPages: layout.subPages.length ? layout.subPages : [first] });
-    this.page.set(page);
+    const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
+    if (saved && (goesLive || (isLiveReport && changed))) void this.publish(saved, !goesLive);
     return true;
   }
 
-  private async asksToGoLive(): Promise<boolean> {
-    const alert = await this.alerts.create({
-      header: 'website.editor.article',
-      message: 'website.editor.live',
-      cssClass: 'confirmation-popup',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'website.editor.keepDraft', role: 'outline' },
-        { text: 'website.editor.makeLive', role: 'go' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'go';
+  private async publish(page: SitePage, isQuiet: boolean): Promise<void> {
+    const isPublic = this.visible() === 'public';
+    if (isPublic || this.wasPublic) await this.publishing.publishRelative(page, !isPublic, isQuiet);
   }
 
-  private async save(): Promise<boolean> {
-    if (this.isOver) return true;
-    // Done saves the same, and lets go of the page.
-    if (this.saveClearLock.running()) return false;
-    try {
-      const saved = await this.store(false);
-      if (saved) {
-        this.hadChange = true;
-        return true;
-      }
-      // Somebody else writes it now, which the person was told.
-      this.isOver = true;
-      await this.close();
-      return true;
-    } catch (error) {
-      console.warn('The page was not saved', error);
-      void this.toasts.presentToast('website.notSaved');
-      return false;
-    }
+  /** As the server has it: others may have changed it while the report was written. */
+  private async latestEvent() {
+    const id = this.eventId();
+    return (id && (await this.events.getEventFixture(id))) || undefined;
   }
 
-  /** False when somebody else holds the page now. */
-  private store(clearLock: boolean): Promise<SitePage | false> {
-    return this.turns.run(async () => {
-      const [page, templateData] = [this.page(), this.layout()];
-      if (!page || !templateData || this.isOver) return false;
-      const sent = { ...page, data: { ...page.data, templateData } };
-      const saved = await this.sitePages.savePageNLayout(sent, clearLock);
-      // What was typed meanwhile stays.
-      if (saved) this.page.update((now) => now && { ...now, sitesPageId: saved.sitesPageId });
-      return saved;
-    });
+  private isOfMatch(): boolean {
+    return this.modalTitle() === this.language.text('event.matchReport');
   }
 
-  private changeLayout(changes: Partial<PageLayout>): void {
-    this.layout.update((layout) => layout && { ...layout, ...changes });
-    this.saver.later();
+  private contact(id: number) {
+    this.known();
+    return this.book.getContactSync(id);
   }
 
-  private changeSelected(change: (subPage: SubPage) => SubPage): void {
-    const id = this.selected()?.id;
-    this.changeLayout({ subPages: this.subPages().map((one) => (one.id === id ? change(one) : one)) });
-  }
-
-  private changeBlocks(change: (blocks: ContentBlock[]) => ContentBlock[]): void {
-    this.changeSelected((subPage) => ({ ...subPage, blocks: change(subPage.blocks) }));
+  private words(key: string, icon: string, isUnsafe = false, time = '') {
+    return { text: this.language.text(`website.${key}`, { time }), icon, isUnsafe };
   }
 }

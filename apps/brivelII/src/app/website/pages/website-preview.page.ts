@@ -58,7 +58,7 @@ export class WebsitePreviewPage {
       const isList = ['home', 'News index'].includes(record.template);
       const { srcUrl } = record.data;
       const layout = srcUrl
-        ? await this.sitePages.loadNLockTemplate(srcUrl, record, true).catch(() => undefined)
+        ? await this.sitePages.loadNLockTemplate(srcUrl, record, { readOnly: true }).catch(() => undefined)
         : undefined;
       return {
         parts: (layout && layout.subPages) || [],

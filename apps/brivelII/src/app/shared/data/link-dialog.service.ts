@@ -1,0 +1,61 @@
+import { inject, Injectable } from '@angular/core';
+import { linkAddressOf } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { formatSelection } from '../format-selection';
+
+/** Gives words within a text a link. */
+@Injectable({ providedIn: 'root' })
+export class LinkDialogService {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+
+  /** To what is selected in a text that is being written. An empty address takes the link away. */
+  async linkSelection(): Promise<void> {
+    const selection = getSelection();
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+    const place = range?.startContainer;
+    const within = place instanceof Element ? place : place?.parentElement;
+    const editor = within?.closest<HTMLElement>('[contenteditable]');
+    if (!selection || !range || !editor) return;
+    const link = within?.closest('a');
+    const address = await this.ask(link?.getAttribute('href') ?? '');
+    if (address === undefined) return;
+    editor.focus();
+    selection.removeAllRanges();
+    if (link) range.selectNodeContents(link);
+    selection.addRange(range);
+    const text = escapeMarkup(address);
+    if (!address) formatSelection('unlink');
+    else if (!range.collapsed) formatSelection('createLink', address);
+    else
+      formatSelection(
+        'insertHTML',
+        `<a href="${text}">${text.replace(/^(https?:\/\/|mailto:|tel:)/, '')}</a>`,
+      );
+  }
+
+  /** Nothing when the person turned back. What is no address stays to be corrected. */
+  private async ask(known: string): Promise<string | undefined> {
+    let answer: string | undefined;
+    const alert = await this.alerts.create({
+      header: 'richText.link',
+      inputs: [{ name: 'address', type: 'text', placeholder: 'https://', value: known }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        {
+          text: 'Ok',
+          handler: ({ address }: { address: string }) => {
+            answer = address.trim() && address !== known ? linkAddressOf(address) : address.trim();
+            if (answer === undefined) alert.message = escapeMarkup(this.language.text('richText.noLink'));
+            return answer !== undefined;
+          },
+        },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    return role === 'cancel' || role === 'backdrop' ? undefined : answer;
+  }
+}

@@ -1,0 +1,15 @@
+import { Component, input, output } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { BlockType } from '../data/blocks';
+
+/** What a new block will look like, drawn instead of described. */
+@Component({
+  selector: 'app-block-kinds',
+  imports: [TranslatePipe],
+  templateUrl: './block-kinds.component.html',
+  styleUrl: './block-kinds.component.css',
+})
+export class BlockKindsComponent {
+  readonly kinds = input.required<readonly (BlockType | 'TAGS')[]>();
+  readonly chosen = output<BlockType | 'TAGS'>();
+}

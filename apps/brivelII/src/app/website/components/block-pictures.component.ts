@@ -1,0 +1,122 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  moveItemInArray,
+} from '@angular/cdk/drag-drop';
+import { Component, inject, input, output } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import type { BlockImage } from '@common/wire/website';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, play, reorderTwoOutline } from 'ionicons/icons';
+import { videoOf } from '../data/site-video';
+import { WrittenDirective } from './written.directive';
+
+/** The pictures of a block, with captions that are written on them. */
+@Component({
+  selector: 'app-block-pictures',
+  imports: [CdkDrag, CdkDragHandle, CdkDropList, IonIcon, TranslatePipe, WrittenDirective],
+  template: `
+    <div
+      class="shots"
+      [class]="'of' + (images().length > 4 ? 3 : images().length)"
+      cdkDropList
+      cdkDropListOrientation="mixed"
+      (cdkDropListDropped)="move($event)"
+    >
+      @for (image of images(); track image.uuid ?? $index) {
+        <div
+          class="shot"
+          cdkDrag
+          [cdkDragDisabled]="!isWriting()"
+          [class.portrait]="image.aspectRatio === '5 x 7' && !height()"
+          [style.block-size.px]="height() ?? null"
+          [style.aspect-ratio]="height() ? 'auto' : null"
+          [style.min-block-size]="height() ? 0 : null"
+        >
+          <img [src]="address(image)" alt="" loading="lazy" />
+          @if (isFilm(image)) {
+            <button
+              type="button"
+              class="tap play"
+              [attr.aria-label]="'website.play' | translate"
+              (click)="play(image)"
+            >
+              <ion-icon name="play" />
+            </button>
+          }
+          @if (isWriting()) {
+            @if (images().length > 1) {
+              <button
+                type="button"
+                class="tap on"
+                cdkDragHandle
+                [attr.aria-label]="'website.editor.movePicture' | translate"
+              >
+                <ion-icon name="reorder-two-outline" />
+              </button>
+            }
+            <button
+              type="button"
+              class="tap off"
+              [attr.aria-label]="'website.editor.removePicture' | translate"
+              (click)="remove($index)"
+            >
+              <ion-icon name="close" />
+            </button>
+          }
+          @if (isWriting() || image.caption) {
+            <span
+              class="caption"
+              [appWritten]="image.caption ?? ''"
+              [isFixed]="isFixed()"
+              [attr.aria-label]="'website.editor.caption' | translate: { place: $index + 1 }"
+              [attr.data-hint]="'website.editor.captionHint' | translate"
+              (written)="setCaption($index, $event)"
+            ></span>
+          }
+        </div>
+      }
+    </div>
+  `,
+})
+export class BlockPicturesComponent {
+  private readonly info = inject(MoreInfoService);
+
+  readonly images = input.required<readonly BlockImage[]>();
+  /** In pixels; without one they keep their shape. */
+  readonly height = input<number>();
+  readonly isFixed = input(false);
+  readonly isWriting = input(false);
+  readonly changed = output<BlockImage[]>();
+
+  protected readonly address = ({ imgUrl }: BlockImage) => mediaAddress(imgUrl);
+  protected readonly isFilm = ({ tags }: BlockImage) => tags?.[0] === 'video';
+
+  constructor() {
+    addIcons({ close, play, reorderTwoOutline });
+  }
+
+  protected async play({ fileName = '' }: BlockImage): Promise<void> {
+    const { id, player } = videoOf(fileName);
+    await this.info.previewVideo(id, player);
+  }
+
+  protected setCaption(place: number, caption: string): void {
+    this.changed.emit(this.images().map((image, at) => (at === place ? { ...image, caption } : image)));
+  }
+
+  protected remove(place: number): void {
+    this.changed.emit(this.images().filter((_, at) => at !== place));
+  }
+
+  protected move({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    const images = [...this.images()];
+    moveItemInArray(images, previousIndex, currentIndex);
+    this.changed.emit(images);
+  }
+}

@@ -1,0 +1,122 @@
+import { Component, ElementRef, inject, input, output } from '@angular/core';
+import { parseColour } from '@common/colours';
+import type { TableBlockData } from '@common/wire/website';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { add } from 'ionicons/icons';
+import { MOST_COLUMNS, MOST_ROWS, withColumn, withRow } from '../data/table-block';
+import { TablePlace } from '../data/table-place';
+import { RichWrittenDirective } from './rich-written.directive';
+
+/** A table whose cells are written in their place. */
+@Component({
+  selector: 'app-block-table',
+  imports: [IonIcon, RichWrittenDirective, TranslatePipe],
+  template: `
+    <div [class.grow]="isWriting()">
+      <div class="scrolls">
+        <table class="times" [class]="table().style">
+          <colgroup>
+            @for (width of table().cols; track $index) {
+              <col [style.inline-size.%]="(width / 12) * 100" />
+            }
+          </colgroup>
+          @for (row of table().data; track $index; let r = $index) {
+            <tr>
+              @for (cell of row; track $index; let c = $index) {
+                @if (!r && table().hasHead) {
+                  <th
+                    scope="col"
+                    [style.background]="colour('primary')"
+                    [style.color]="colour('contrast')"
+                    [appRichWritten]="cell"
+                    [isFixed]="isFixed()"
+                    [attr.aria-label]="'website.blocks.cell' | translate: { row: r + 1, column: c + 1 }"
+                    [attr.data-hint]="isWriting() ? ('website.editor.cellHint' | translate) : null"
+                    [attr.data-at]="isWriting() && place.is(r, c) ? '' : null"
+                    (focus)="place.set(r, c)"
+                    (written)="write(r, c, $event)"
+                  ></th>
+                } @else {
+                  <td
+                    [appRichWritten]="cell"
+                    [isFixed]="isFixed()"
+                    [attr.aria-label]="'website.blocks.cell' | translate: { row: r + 1, column: c + 1 }"
+                    [attr.data-hint]="isWriting() ? ('website.editor.cellHint' | translate) : null"
+                    [attr.data-at]="isWriting() && place.is(r, c) ? '' : null"
+                    (focus)="place.set(r, c)"
+                    (written)="write(r, c, $event)"
+                  ></td>
+                }
+              }
+            </tr>
+          }
+        </table>
+      </div>
+      @if (isWriting()) {
+        @if (table().cols.length < mostColumns) {
+          <button
+            type="button"
+            class="column"
+            [attr.aria-label]="'website.blocks.addColumn' | translate"
+            (click)="addColumn()"
+          >
+            <ion-icon name="add" size="small" />
+          </button>
+        }
+        @if (table().data.length < mostRows) {
+          <button type="button" (click)="addRow()">
+            <ion-icon name="add" size="small" />{{ 'website.blocks.addRow' | translate }}
+          </button>
+        }
+      }
+    </div>
+  `,
+})
+export class BlockTableComponent {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  protected readonly place = inject(TablePlace);
+
+  readonly table = input.required<TableBlockData>();
+  readonly isFixed = input(false);
+  readonly isWriting = input(false);
+  readonly changed = output<TableBlockData>();
+
+  protected readonly mostRows = MOST_ROWS;
+  protected readonly mostColumns = MOST_COLUMNS;
+
+  constructor() {
+    addIcons({ add });
+  }
+
+  protected colour(part: 'primary' | 'contrast'): string | null {
+    const { style, colours } = this.table();
+    const colour = style === 'coloured' ? colours?.[part] : undefined;
+    return colour && parseColour(colour) ? colour : null;
+  }
+
+  protected write(row: number, column: number, text: string): void {
+    const data = this.table().data.map((cells, r) =>
+      r === row ? cells.map((cell, c) => (c === column ? text : cell)) : cells,
+    );
+    this.changed.emit({ ...this.table(), data });
+  }
+
+  protected addRow(): void {
+    const rows = this.table().data.length;
+    this.changed.emit(withRow(this.table(), rows));
+    this.focus(rows, 0);
+  }
+
+  protected addColumn(): void {
+    const columns = this.table().cols.length;
+    this.changed.emit(withColumn(this.table(), columns));
+    this.focus(0, columns);
+  }
+
+  /** Once it is drawn. */
+  private focus(row: number, column: number): void {
+    setTimeout(() => this.element.querySelectorAll('tr')[row]?.cells[column]?.focus());
+  }
+}

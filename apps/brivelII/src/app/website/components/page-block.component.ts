@@ -1,0 +1,169 @@
+import { CdkDragHandle } from '@angular/cdk/drag-drop';
+import { Component, computed, effect, ElementRef, inject, input, output, viewChild } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { toAnchorText } from '@app/shared/data/texts';
+import { ToAnchorTextPipe } from '@app/shared/pipes/to-anchor-text.pipe';
+import type { BlockImage, ContentBlock } from '@common/wire/website';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  add,
+  cameraOutline,
+  createOutline,
+  gridOutline,
+  imageOutline,
+  imagesOutline,
+  linkOutline,
+  listOutline,
+  reorderTwoOutline,
+  swapHorizontalOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import { BlockDialogsService } from '../data/block-dialogs.service';
+import { PageDraft } from '../data/page-draft';
+import { BlockPicturesComponent } from './block-pictures.component';
+import { BlockTableComponent } from './block-table.component';
+import { RichWrittenDirective } from './rich-written.directive';
+import { SiteBlocksComponent } from './site-blocks.component';
+import { TableToolsComponent } from './table-tools.component';
+import { TextToolsComponent } from './text-tools.component';
+import { WrittenDirective } from './written.directive';
+
+/** One block of a page as visitors see it, written where it stands. Below the one being written are its tools. */
+@Component({
+  selector: 'app-page-block',
+  imports: [
+    BlockPicturesComponent,
+    BlockTableComponent,
+    CdkDragHandle,
+    IonIcon,
+    RichWrittenDirective,
+    SiteBlocksComponent,
+    TableToolsComponent,
+    TextToolsComponent,
+    ToAnchorTextPipe,
+    TranslatePipe,
+    WrittenDirective,
+  ],
+  templateUrl: './page-block.component.html',
+  host: {
+    class: 'block',
+    '[attr.aria-current]': 'isWriting() || null',
+    '(focusin)': 'write()',
+    '(click)': 'write()',
+  },
+})
+export class PageBlockComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly dialogs = inject(BlockDialogsService);
+  private readonly language = inject(LanguageService);
+  protected readonly draft = inject(PageDraft);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  readonly block = input.required<ContentBlock>();
+  /** It can only be read. */
+  readonly isFixed = input(false);
+  /** The person takes a picture to stand below this text. */
+  readonly photo = output();
+
+  private readonly words = viewChild<ElementRef<HTMLElement>>('words');
+  protected readonly isWriting = computed(() => !this.isFixed() && this.draft.writing() === this.block().id);
+  protected readonly isEmpty = computed(() => {
+    const { blockData } = this.block();
+    return Array.isArray(blockData) && !blockData.length;
+  });
+  protected readonly name = computed(() => this.language.text(`website.blocks.${this.block().type}`));
+  protected readonly hint = computed(() =>
+    this.isFixed()
+      ? null
+      : this.language.text(
+          this.block().type === 'HEADER' ? 'website.editor.headingHint' : 'website.editor.textHint',
+        ),
+  );
+  /** Links within the page that is edited lead nowhere. */
+  protected readonly stay = () => undefined;
+  protected readonly isList = Array.isArray;
+
+  constructor() {
+    addIcons({
+      ...{ add, cameraOutline, createOutline, gridOutline, imageOutline, imagesOutline, linkOutline },
+      ...{ listOutline, reorderTwoOutline, swapHorizontalOutline, trashOutline },
+    });
+    // A new one waits for its first word, in sight.
+    effect(() => {
+      const element = this.words()?.nativeElement;
+      if (!this.isWriting() || this.element.contains(document.activeElement)) return;
+      if (element && !element.textContent) element.focus({ preventScroll: true });
+      this.element.scrollIntoView({ block: 'nearest' });
+    });
+  }
+
+  protected write(): void {
+    if (!this.isFixed()) this.draft.writing.set(this.block().id);
+  }
+
+  protected moveByKey(event: KeyboardEvent): void {
+    const steps = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    if (!steps) return;
+    event.preventDefault();
+    const at = this.draft.blocks().findIndex(({ id }) => id === this.block().id);
+    this.draft.moveBlock(at, at + steps);
+  }
+
+  protected changeData(data: unknown): void {
+    const block = this.block();
+    const blockData = block.type === 'MEDIA & TEXT' ? { ...block.blockData, ...(data as object) } : data;
+    this.draft.changeBlock({ ...block, blockData } as ContentBlock);
+  }
+
+  protected setSubHeading(isSmall: boolean): void {
+    this.draft.changeBlock({ ...this.block(), layout: isSmall ? 'subHeading' : undefined } as ContentBlock);
+  }
+
+  protected setHeight({ target }: Event): void {
+    const imgHeight = Number((target as HTMLInputElement).value);
+    this.draft.changeBlock({ ...this.block(), imgHeight } as ContentBlock);
+  }
+
+  protected changeLayout(): void {
+    const block = this.block();
+    if (block.type === 'CONTACTS') {
+      this.draft.changeBlock({ ...block, layout: block.layout === 'list' ? 'grid' : 'list' });
+    } else if (block.type === 'MEDIA & TEXT') {
+      this.changeData({ direction: block.blockData.direction === 'rightLeft' ? 'leftRight' : 'rightLeft' });
+    }
+  }
+
+  protected async editContent(): Promise<void> {
+    const { type, blockData } = this.block();
+    const data = await this.dialogs.fill(type, blockData, this.draft.imageTags());
+    if (data) this.changeData(data);
+  }
+
+  protected async chooseImages(): Promise<void> {
+    const block = this.block();
+    if (block.type !== 'MEDIA & TEXT') return;
+    const known: BlockImage[] = block.blockData.images || [];
+    const images = await this.dialogs.images(known, this.draft.imageTags());
+    if (images) this.changeData({ images });
+  }
+
+  protected async copyToClipboard(text: string): Promise<void> {
+    const name = toAnchorText(text);
+    await this.clipboard.write({ string: name }, name);
+  }
+
+  protected async removeContentBlock(): Promise<void> {
+    const type = this.block().type.toLowerCase();
+    const isSure = await this.alerts.confirm(
+      `website.diy.delete.${type}`,
+      `website.diy.deleteDes.${type}`,
+      'Delete',
+    );
+    if (isSure) this.draft.removeBlock(this.block());
+  }
+}

@@ -1,0 +1,71 @@
+import { Directive, effect, ElementRef, inject, input, output, signal } from '@angular/core';
+import { markupNodes } from '@app/platform/data/markup';
+import { formatSelection } from '@app/shared/format-selection';
+import { PasteCleanService } from '../data/paste-clean.service';
+
+/** Formatted text that is written where it stands. What is pasted loses the looks that it came with. */
+@Directive({
+  selector: '[appRichWritten]',
+  host: {
+    '[attr.contenteditable]': 'isFixed() ? null : true',
+    '[attr.role]': "isFixed() ? null : 'textbox'",
+    '[attr.aria-multiline]': 'isFixed() ? null : true',
+    '[class.is-empty]': 'isEmpty()',
+    '(focus)': 'begin()',
+    '(input)': 'typed()',
+    '(paste)': 'paste($event)',
+    '(drop)': '$event.preventDefault()',
+    '(click)': 'stay($event)',
+  },
+})
+export class RichWrittenDirective {
+  private readonly cleaner = inject(PasteCleanService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  readonly appRichWritten = input.required<string>();
+  readonly isFixed = input(false);
+  readonly written = output<string>();
+
+  protected readonly isEmpty = signal(false);
+  private known?: string;
+
+  constructor() {
+    effect(() => {
+      const html = this.appRichWritten();
+      this.isEmpty.set(!html);
+      // What it has said itself stays as it is, with the place where the person writes.
+      if (html === this.known) return;
+      this.known = html;
+      this.element.replaceChildren(markupNodes(html));
+    });
+  }
+
+  /** Lines are paragraphs. */
+  protected begin(): void {
+    formatSelection('defaultParagraphSeparator', 'p');
+    if (this.element.matches('td, th') || this.element.textContent || this.element.querySelector('li'))
+      return;
+    const line = document.createElement('p');
+    line.append(document.createElement('br'));
+    this.element.replaceChildren(line);
+    getSelection()?.collapse(line, 0);
+  }
+
+  protected typed(): void {
+    this.known = this.cleaner.cleanInput(this.element.innerHTML);
+    this.isEmpty.set(!this.known && !this.element.querySelector('li'));
+    this.written.emit(this.known);
+  }
+
+  protected paste(event: ClipboardEvent): void {
+    event.preventDefault();
+    const html = event.clipboardData?.getData('text/html');
+    if (html) formatSelection('insertHTML', this.cleaner.cleanPaste(html));
+    else formatSelection('insertText', event.clipboardData?.getData('text/plain') ?? '');
+  }
+
+  /** Links within what is written lead nowhere. */
+  protected stay(event: Event): void {
+    if (event.target instanceof Element && event.target.closest('a')) event.preventDefault();
+  }
+}

@@ -1,0 +1,235 @@
+import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import type { TableBlockData } from '@common/wire/website';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonPopover } from '@ionic/angular/ion-popover';
+import { IonRange } from '@ionic/angular/ion-range';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, chevronDown } from 'ionicons/icons';
+import {
+  MOST_COLUMNS,
+  MOST_ROWS,
+  resizedColumn,
+  withColumn,
+  withoutColumn,
+  withoutRow,
+  withRow,
+} from '../data/table-block';
+import { TablePlace } from '../data/table-place';
+import { TextToolsComponent } from './text-tools.component';
+
+type Menu = 'row' | 'column' | 'look';
+
+/** Changes the row and the column where the person writes, and how the table looks. */
+@Component({
+  selector: 'app-table-tools',
+  imports: [
+    ColorPickerComponent,
+    FormsModule,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonPopover,
+    IonRange,
+    IonToggle,
+    TextToolsComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-text-tools [inTable]="true" [isTight]="true" />
+    @for (menu of menus; track menu) {
+      <button type="button" class="worded" aria-haspopup="menu" (click)="open(menu, $event)">
+        @if (menu === 'look') {
+          <span class="dye"></span>
+        }
+        {{ 'website.table.' + menu | translate
+        }}<ion-icon class="only-wide" name="chevron-down" size="small" />
+      </button>
+    }
+    <ion-popover [isOpen]="!!tap()" [event]="tap()" (didDismiss)="tap.set(undefined)">
+      <ng-template>
+        <ion-list>
+          @switch (menu()) {
+            @case ('row') {
+              <ion-item
+                button
+                [detail]="false"
+                [disabled]="table().data.length >= mostRows"
+                (click)="change(rowAt(0))"
+              >
+                <ion-label>{{ 'website.table.above' | translate }}</ion-label>
+              </ion-item>
+              <ion-item
+                button
+                [detail]="false"
+                [disabled]="table().data.length >= mostRows"
+                (click)="change(rowAt(1))"
+              >
+                <ion-label>{{ 'website.table.below' | translate }}</ion-label>
+              </ion-item>
+              <ion-item
+                button
+                [detail]="false"
+                [disabled]="table().data.length < 2"
+                (click)="change(withoutThisRow())"
+              >
+                <ion-label>{{ 'website.table.dropRow' | translate }}</ion-label>
+              </ion-item>
+              <ion-item lines="none">
+                <ion-toggle
+                  [checked]="table().hasHead"
+                  (ionChange)="changed.emit({ ...table(), hasHead: $event.detail.checked })"
+                >
+                  <span class="ion-text-wrap">{{ 'website.blocks.hasHead' | translate }}</span>
+                </ion-toggle>
+              </ion-item>
+            }
+            @case ('column') {
+              <ion-item
+                button
+                [detail]="false"
+                [disabled]="table().cols.length >= mostColumns"
+                (click)="change(columnAt(0))"
+              >
+                <ion-label>{{ 'website.table.before' | translate }}</ion-label>
+              </ion-item>
+              <ion-item
+                button
+                [detail]="false"
+                [disabled]="table().cols.length >= mostColumns"
+                (click)="change(columnAt(1))"
+              >
+                <ion-label>{{ 'website.table.after' | translate }}</ion-label>
+              </ion-item>
+              <ion-item
+                button
+                [detail]="false"
+                [disabled]="table().cols.length < 2"
+                (click)="change(withoutThisColumn())"
+              >
+                <ion-label>{{ 'website.table.dropColumn' | translate }}</ion-label>
+              </ion-item>
+              @if (table().cols.length > 1) {
+                <ion-item lines="none">
+                  <ion-range
+                    labelPlacement="stacked"
+                    pin
+                    snaps
+                    min="1"
+                    [max]="13 - table().cols.length"
+                    [label]="'website.table.width' | translate: { width: table().cols[column()] }"
+                    [value]="table().cols[column()] ?? 1"
+                    (ionInput)="setWidth($event.detail.value)"
+                  />
+                </ion-item>
+              }
+            }
+            @case ('look') {
+              @for (style of styles; track style) {
+                <ion-item
+                  button
+                  [detail]="false"
+                  [attr.aria-current]="table().style === style || null"
+                  (click)="setStyle(style)"
+                >
+                  <ion-label>{{ 'website.table.styles.' + style | translate }}</ion-label>
+                  @if (table().style === style) {
+                    <ion-icon slot="end" name="checkmark" />
+                  }
+                </ion-item>
+              }
+              @if (table().style === 'coloured') {
+                <ion-item>
+                  <ion-label>{{ 'website.table.primary' | translate }}</ion-label>
+                  <color-picker
+                    slot="end"
+                    [ngModel]="colours().primary"
+                    (ngModelChange)="onColorChange($event, 'primary')"
+                  />
+                </ion-item>
+                <ion-item lines="none">
+                  <ion-label>{{ 'website.table.contrast' | translate }}</ion-label>
+                  <color-picker
+                    slot="end"
+                    [ngModel]="colours().contrast"
+                    (ngModelChange)="onColorChange($event, 'contrast')"
+                  />
+                </ion-item>
+              }
+            }
+          }
+        </ion-list>
+      </ng-template>
+    </ion-popover>
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+    .dye {
+      inline-size: 20px;
+      block-size: 20px;
+      border-radius: 6px;
+      background: linear-gradient(var(--club-first) 45%, var(--card) 45%);
+      box-shadow: 0 0 0 1.5px var(--line-strong);
+    }
+  `,
+})
+export class TableToolsComponent {
+  private readonly place = inject(TablePlace);
+
+  readonly table = input.required<TableBlockData>();
+  readonly changed = output<TableBlockData>();
+
+  protected readonly menus: Menu[] = ['row', 'column', 'look'];
+  protected readonly styles = ['brand', 'grey', 'plain', 'coloured'];
+  protected readonly mostRows = MOST_ROWS;
+  protected readonly mostColumns = MOST_COLUMNS;
+  protected readonly menu = signal<Menu>('row');
+  protected readonly tap = signal<Event | undefined>(undefined);
+  protected readonly column = computed(() => Math.min(this.place.column(), this.table().cols.length - 1));
+  private readonly row = computed(() => Math.min(this.place.row(), this.table().data.length - 1));
+  protected readonly colours = computed(
+    () => this.table().colours ?? { primary: '#313b44', contrast: '#ffffff' },
+  );
+
+  constructor() {
+    addIcons({ checkmark, chevronDown });
+  }
+
+  protected open(menu: Menu, tap: Event): void {
+    this.menu.set(menu);
+    this.tap.set(tap);
+  }
+
+  protected change(table: TableBlockData): void {
+    this.changed.emit(table);
+    this.tap.set(undefined);
+  }
+
+  protected readonly rowAt = (after: number) => withRow(this.table(), this.row() + after);
+  protected readonly withoutThisRow = () => withoutRow(this.table(), this.row());
+  protected readonly columnAt = (after: number) => withColumn(this.table(), this.column() + after);
+  protected readonly withoutThisColumn = () => withoutColumn(this.table(), this.column());
+
+  protected setWidth(width: unknown): void {
+    const cols = resizedColumn(this.table().cols, this.column(), Number(width));
+    if (cols.join() !== this.table().cols.join()) this.changed.emit({ ...this.table(), cols });
+  }
+
+  protected setStyle(style: string): void {
+    const colours = style === 'coloured' ? this.colours() : this.table().colours;
+    this.changed.emit({ ...this.table(), style, ...(colours && { colours }) });
+  }
+
+  protected onColorChange(colour: string, part: 'primary' | 'contrast'): void {
+    this.changed.emit({ ...this.table(), colours: { ...this.colours(), [part]: colour } });
+  }
+}

@@ -1,0 +1,140 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { LinkDialogService } from '@app/shared/data/link-dialog.service';
+import { formatSelection } from '@app/shared/format-selection';
+import { TranslatePipe } from '@ngx-translate/core';
+
+interface Tool {
+  command: string;
+  /** A letter, or the lines of a drawing. */
+  letter?: string;
+  lines?: string;
+  /** Behind the three dots, where there is little room. */
+  isRare?: boolean;
+  /** Not within a table. */
+  isLong?: boolean;
+}
+
+const tools: Tool[] = [
+  { command: 'bold', letter: 'B' },
+  { command: 'italic', letter: 'I' },
+  {
+    command: 'insertUnorderedList',
+    lines: 'M9 6h12M9 12h12M9 18h12M4 6h.01M4 12h.01M4 18h.01',
+    isLong: true,
+  },
+  {
+    command: 'link',
+    lines: 'M10 14a4 4 0 0 0 6 0l3-3a4 4 0 0 0-6-6l-1 1M14 10a4 4 0 0 0-6 0l-3 3a4 4 0 0 0 6 6l1-1',
+  },
+  { command: 'underline', letter: 'U', isRare: true },
+  {
+    command: 'insertOrderedList',
+    lines: 'M10 6h11M10 12h11M10 18h11M4 4.5l1.5-1V9M3.5 16c0-1.8 2.8-1.8 2.8 0 0 1-2.8 2.5-2.8 4h3',
+    ...{ isRare: true, isLong: true },
+  },
+  { command: 'justifyLeft', lines: 'M3 5h18M3 10h11M3 15h18M3 20h11', isRare: true },
+  { command: 'justifyCenter', lines: 'M3 5h18M6.5 10h11M3 15h18M6.5 20h11', isRare: true },
+  { command: 'justifyRight', lines: 'M3 5h18M10 10h11M3 15h18M10 20h11', isRare: true },
+  {
+    command: 'outdent',
+    lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5',
+    ...{ isRare: true, isLong: true },
+  },
+  {
+    command: 'indent',
+    lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3',
+    ...{ isRare: true, isLong: true },
+  },
+];
+
+/** Formats what is selected in the text above. */
+@Component({
+  selector: 'app-text-tools',
+  imports: [TranslatePipe],
+  template: `
+    @for (tool of shown(); track tool.command) {
+      <button
+        type="button"
+        [class.rare]="tool.isRare || (isTight() && tool.command === 'italic')"
+        [attr.aria-label]="'richText.' + tool.command | translate"
+        [attr.aria-pressed]="formats().has(tool.command)"
+        (mousedown)="$event.preventDefault()"
+        (click)="format(tool.command)"
+      >
+        @if (tool.letter) {
+          <span class="letter" [class]="tool.command">{{ tool.letter }}</span>
+        } @else {
+          <svg viewBox="0 0 24 24" aria-hidden="true"><path [attr.d]="tool.lines" /></svg>
+        }
+      </button>
+    }
+    <button
+      type="button"
+      class="others"
+      [attr.aria-label]="'website.editor.moreFormats' | translate"
+      [attr.aria-expanded]="isOpen()"
+      (mousedown)="$event.preventDefault()"
+      (click)="isOpen.set(!isOpen())"
+    >
+      <svg viewBox="0 0 24 24" aria-hidden="true"><path d="M5 12h.01M12 12h.01M19 12h.01" /></svg>
+    </button>
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+    svg {
+      inline-size: 22px;
+      fill: none;
+      stroke: currentColor;
+      stroke-width: 2;
+      stroke-linecap: round;
+      stroke-linejoin: round;
+    }
+    .others path {
+      stroke-width: 3.5;
+    }
+    .letter {
+      font: 800 1.125rem/1 var(--font);
+    }
+    .letter.italic {
+      font-weight: 500;
+      font-style: italic;
+    }
+    .letter.underline {
+      font-weight: 500;
+      text-decoration: underline;
+    }
+  `,
+  host: {
+    '[class.open]': 'isOpen()',
+    '(document:selectionchange)': 'readFormats()',
+  },
+})
+export class TextToolsComponent {
+  private readonly links = inject(LinkDialogService);
+
+  readonly inTable = input(false);
+  /** Others stand in the same row. */
+  readonly isTight = input(false);
+
+  protected readonly isOpen = signal(false);
+  protected readonly formats = signal<ReadonlySet<string>>(new Set());
+  protected readonly shown = computed(() => tools.filter(({ isLong }) => !isLong || !this.inTable()));
+
+  protected async format(command: string): Promise<void> {
+    if (command === 'link') await this.links.linkSelection();
+    else formatSelection(command);
+    this.readFormats();
+  }
+
+  /** What holds for the text where the person writes. */
+  protected readFormats(): void {
+    const asked = document as unknown as { queryCommandState: (command: string) => boolean };
+    const isSet = ({ command }: Tool) =>
+      command === 'link'
+        ? !!getSelection()?.anchorNode?.parentElement?.closest('a')
+        : !/dent$|Left$/.test(command) && asked.queryCommandState(command);
+    this.formats.set(new Set(tools.filter(isSet).map(({ command }) => command)));
+  }
+}

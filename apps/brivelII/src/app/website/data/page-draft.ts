@@ -1,0 +1,256 @@
+import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { NetworkService } from '@app/platform/data/network.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
+import { isTyped, newBlock } from './blocks';
+import { DelayedSave } from './delayed-save';
+import { Turns } from './turns';
+import { fixedTag, layoutName } from './web-pages';
+import { type PageHolder, WebPagesService } from './web-pages.service';
+
+const RETRIES = 15_000;
+
+/**
+ * A page of the website while somebody writes it. It saves by itself, and nobody else can write it meanwhile. An editor
+ * provides one for itself.
+ */
+@Injectable()
+export class PageDraft {
+  private readonly account = inject(UserAccountService);
+  private readonly network = inject(NetworkService);
+  private readonly sitePages = inject(WebPagesService);
+  private readonly toasts = inject(ToastService);
+
+  readonly page = signal<SitePage | undefined>(undefined);
+  readonly layout = signal<PageLayout | undefined>(undefined);
+  /** Somebody else writes the page: it can only be read. */
+  readonly holder = signal<PageHolder | undefined>(undefined);
+  /** The block that is being written. */
+  readonly writing = signal('');
+  private readonly selectedId = signal('');
+
+  readonly isNews = computed(() => this.layout()?.layout === 'News');
+  readonly subPages = computed(() => this.layout()?.subPages ?? []);
+  readonly selected = computed(
+    () => this.subPages().find(({ id }) => id === this.selectedId()) ?? this.subPages()[0],
+  );
+  readonly blocks = computed(() => this.selected()?.blocks ?? []);
+  /** With which pictures for this page are found again. */
+  readonly imageTags = computed(() => {
+    const name = this.page()?.pageName ?? '';
+    return name.length >= 5 && !name.includes(' ') ? [name] : [];
+  });
+
+  private readonly savedAt = signal(0);
+  private readonly failure = signal<'offline' | 'refused' | undefined>(undefined);
+  /** "saving", a word for why it isn't saved, or since when it is. */
+  readonly state = computed(() => {
+    if (this.failure()) return this.failure();
+    return this.saver.pending() ? 'saving' : this.savedAt();
+  });
+  /** Somebody else has taken the page over, which the person was told. */
+  readonly isLost = signal(false);
+  /** Nothing more is saved. */
+  private isOver = false;
+
+  private readonly saver = new DelayedSave(() => this.saveNow());
+  /** A save that lets go of the page has to be the last one. */
+  private readonly turns = new Turns();
+  private readonly beginning = newBlock('TEXT');
+  private hadChange = false;
+  private isFinishing = false;
+  private retry?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => {
+      clearTimeout(this.retry);
+      // A message that was tapped leads elsewhere: what was typed stays, and the page is free.
+      if (this.isOver || this.holder() || !this.page()) return;
+      void this.store(true).catch((error: unknown) => console.warn('The page was not saved', error));
+    });
+  }
+
+  /** Whether anything was changed since the page was opened. */
+  get isChanged(): boolean {
+    return this.hadChange || this.saver.pending();
+  }
+
+  /** False when the page can't be opened, which the person was told. Fails when it can't be read now. */
+  async open(given: SitePage): Promise<boolean> {
+    const isArticle = ['News article', 'News'].includes(given.template);
+    let page: SitePage = given.template === 'News' ? { ...given, template: 'News article' } : given;
+    const { srcUrl, createdTimestamp } = given.data;
+    if (!srcUrl || (isArticle && !createdTimestamp)) {
+      const data = {
+        // A new article is news, and nobody sees it before it is live.
+        ...(isArticle && !srcUrl && { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true }),
+        ...given.data,
+        srcUrl: srcUrl ?? layoutName(given.url),
+        createdTimestamp: createdTimestamp ?? Date.now(),
+      };
+      const stored = await this.sitePages.savePage({ ...page, data });
+      if (!stored) return false;
+      page = stored;
+    }
+    const layout = await this.sitePages.loadNLockTemplate(page.data.srcUrl ?? '', page, { isNew: !srcUrl });
+    if (!layout) return false;
+    if (layout.lockUserId !== this.account.getCurrentUser().userAccountId) {
+      this.holder.set(await this.sitePages.holderOf(layout));
+    }
+    const [first = newSubPage(), ...others] = layout.subPages;
+    // Somewhere to begin, which isn't kept while it is empty.
+    const begun = first.blocks.length || this.holder() ? first : { ...first, blocks: [this.beginning] };
+    const subPages = [begun, ...others];
+    this.layout.set({ ...layout, subPages });
+    this.page.set(page);
+    this.savedAt.set(Date.now());
+    // What an article is about stands above its text.
+    if (begun !== first && layout.layout === 'Information') this.writing.set(this.beginning.id);
+    return true;
+  }
+
+  change(changes: Partial<SitePage>): void {
+    this.page.update((page) => page && { ...page, ...changes });
+    this.changed();
+  }
+
+  changeData(changes: Partial<SitePageData>): void {
+    const page = this.page();
+    if (page) this.change({ data: { ...page.data, ...changes } });
+  }
+
+  changeLayout(changes: Partial<PageLayout>): void {
+    this.layout.update((layout) => layout && { ...layout, ...changes });
+    this.changed();
+  }
+
+  select(id: string): void {
+    this.writing.set('');
+    this.selectedId.set(id);
+  }
+
+  addSubPage(menuText: string): SubPage {
+    const subPage = { ...newSubPage(), menuText };
+    this.changeLayout({ subPages: [...this.subPages(), subPage] });
+    this.select(subPage.id);
+    return subPage;
+  }
+
+  renameSubPage(id: string, menuText: string): void {
+    this.changeLayout({
+      subPages: this.subPages().map((one) => (one.id === id ? { ...one, menuText } : one)),
+    });
+  }
+
+  removeSubPage(id: string): void {
+    const left = this.subPages().filter((one) => one.id !== id);
+    this.changeLayout({ subPages: left.length ? left : [newSubPage()] });
+  }
+
+  moveSubPage(from: number, to: number): void {
+    this.changeLayout({ subPages: moved(this.subPages(), from, to) });
+  }
+
+  /** Without a place it stands last. */
+  addBlock(block: ContentBlock, at = this.blocks().length): void {
+    this.changeBlocks((blocks) => [...blocks.slice(0, at), block, ...blocks.slice(at)]);
+  }
+
+  changeBlock(block: ContentBlock): void {
+    this.changeBlocks((blocks) => blocks.map((other) => (other.id === block.id ? block : other)));
+  }
+
+  removeBlock({ id }: ContentBlock): void {
+    this.changeBlocks((blocks) => blocks.filter((other) => other.id !== id));
+  }
+
+  moveBlock(from: number, to: number): void {
+    if (from !== to && to >= 0 && to < this.blocks().length) {
+      this.changeBlocks((blocks) => moved(blocks, from, to));
+    }
+  }
+
+  /** Saves, and lets go of the page. False when somebody else has it. Fails when it wasn't saved: nothing is lost then. */
+  async finish(): Promise<SitePage | false> {
+    this.isFinishing = true;
+    try {
+      const saved = await this.store(true);
+      this.isOver = true;
+      return saved;
+    } finally {
+      this.isFinishing = false;
+      if (this.saver.pending()) this.saver.later();
+    }
+  }
+
+  /** Leaves what isn't saved. */
+  giveUp(): void {
+    this.isOver = true;
+  }
+
+  /** False when somebody else holds the page now. */
+  store(clearLock = false): Promise<SitePage | false> {
+    return this.turns.run(async () => {
+      const [page, layout] = [this.page(), this.layout()];
+      if (!page || !layout || this.isOver) return false;
+      const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
+      const sent = { ...page, data: { ...page.data, templateData } };
+      const saved = await this.sitePages.savePageNLayout(sent, clearLock);
+      // What was typed meanwhile stays.
+      if (saved) this.page.update((now) => now && { ...now, sitesPageId: saved.sitesPageId });
+      return saved;
+    });
+  }
+
+  private changed(): void {
+    if (!this.holder()) this.saver.later();
+  }
+
+  private changeBlocks(change: (blocks: ContentBlock[]) => ContentBlock[]): void {
+    const id = this.selected()?.id;
+    this.changeLayout({
+      subPages: this.subPages().map((one) => (one.id === id ? { ...one, blocks: change(one.blocks) } : one)),
+    });
+  }
+
+  private async saveNow(): Promise<boolean> {
+    clearTimeout(this.retry);
+    if (this.isOver) return true;
+    // Done saves the same, and lets go of the page.
+    if (this.isFinishing) return false;
+    try {
+      const saved = await this.store();
+      this.failure.set(undefined);
+      this.savedAt.set(Date.now());
+      if (saved) this.hadChange = true;
+      else {
+        this.isOver = true;
+        this.isLost.set(true);
+      }
+      return true;
+    } catch (error) {
+      console.warn('The page was not saved', error);
+      const isOnline = this.network.isConnected;
+      if (isOnline && !this.failure()) void this.toasts.presentToast('website.notSaved');
+      this.failure.set(isOnline ? 'refused' : 'offline');
+      this.retry = setTimeout(() => void this.saver.now(), RETRIES);
+      return false;
+    }
+  }
+
+  private marked(subPage: SubPage): SubPage {
+    const blocks = subPage.blocks
+      .filter(({ id, blockData }) => id !== this.beginning.id || blockData)
+      .map((block) => (isTyped(block.type) ? { ...block, isBlockEdit: block.id === this.writing() } : block));
+    return { ...subPage, isSelected: subPage.id === this.selected()?.id, blocks };
+  }
+}
+
+const newSubPage = (): SubPage => ({ id: crypto.randomUUID(), menuText: '', blocks: [] });
+
+function moved<T>(list: readonly T[], from: number, to: number): T[] {
+  const all = [...list];
+  all.splice(to, 0, ...all.splice(from, 1));
+  return all;
+}

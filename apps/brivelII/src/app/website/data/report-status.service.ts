@@ -1,0 +1,69 @@
+import { inject, Injectable } from '@angular/core';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import type { EventFixture, PublishOptions } from '@common/wire/events';
+
+/** Of an event that has none. */
+const plain: PublishOptions = {
+  ...{ noteOnAvailable: false, confirmSelection: false, availabilityVisible: true },
+  ...{ teamsheetVisible: false, allowGuests: true },
+};
+
+/** Makes what somebody wrote about an event live there, or a draft again. */
+@Injectable({ providedIn: 'root' })
+export class ReportStatusService {
+  private readonly alerts = inject(AlertsService);
+  private readonly events = inject(EventFixtureService);
+  private readonly language = inject(LanguageService);
+
+  /** `name` is "Match report", "Report" or "Article". Nothing when the person turned back. */
+  asksToGoLive(name: string): Promise<boolean | undefined> {
+    return this.ask(name, 'live', { text: 'website.editor.keepDraft' }, { text: 'website.editor.makeLive' });
+  }
+
+  async asksToRevert(name: string): Promise<boolean> {
+    const header = this.language.text('website.editor.liveHeader', { name });
+    const keeps = await this.ask(
+      header,
+      'revert',
+      { text: 'website.editor.toDraft' },
+      { text: 'website.editor.keepLive' },
+      name,
+    );
+    return keeps === false;
+  }
+
+  /** Names the page with the report at its event; without an address it has none. False when that was refused. */
+  async setReport(event: EventFixture, reportUrl?: string): Promise<boolean> {
+    const publishOptions = { ...(event.publishOptions ?? plain), reportUrl };
+    const saved = await this.events.saveEvent({
+      eventFixtureId: event.eventFixtureId,
+      localId: Date.now(),
+      updateFields: { publishOptions },
+      sendPrompts: false,
+    });
+    return !!saved;
+  }
+
+  private async ask(
+    header: string,
+    question: 'live' | 'revert',
+    no: { text: string },
+    yes: { text: string },
+    name = header,
+  ): Promise<boolean | undefined> {
+    const alert = await this.alerts.create({
+      header,
+      message: this.language.text(`website.editor.${question}`, { name }),
+      cssClass: 'confirmation-popup',
+      buttons: [
+        { ...no, role: 'outline' },
+        { ...yes, role: 'go' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    return role === 'go' ? true : role === 'outline' ? false : undefined;
+  }
+}

@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest';
+import { newTable, resizedColumn, withColumn, withoutColumn, withoutRow, withRow } from './table-block';
+
+it.each<[before: number[], at: number, wanted: number, after: number[]]>([
+  [[6, 6], 0, 8, [8, 4]],
+  [[6, 6], 1, 2, [10, 2]],
+  [[4, 4, 4], 0, 7, [7, 1, 4]],
+  [[4, 4, 4], 0, 99, [10, 1, 1]],
+  [[3, 3, 3, 3], 3, 9, [1, 1, 1, 9]],
+  [[4, 4, 4], 1, 0, [4, 1, 7]],
+  [[12], 0, 3, [12]],
+])('widens and narrows %j at %i to %i twelfths, and all stay together 12', (before, at, wanted, after) => {
+  expect(resizedColumn(before, at, wanted)).toEqual(after);
+});
+
+it('adds and drops rows and columns where the person is, and keeps what stands in the others', () => {
+  const table = {
+    ...newTable(),
+    data: [
+      ['Who', 'When'],
+      ['Otters', 'Tuesday'],
+    ],
+  };
+  expect(withRow(table, 1).data).toEqual([
+    ['Who', 'When'],
+    ['', ''],
+    ['Otters', 'Tuesday'],
+  ]);
+  expect(withoutRow(table, 0).data).toEqual([['Otters', 'Tuesday']]);
+  const wider = withColumn(table, 1);
+  expect([wider.cols, wider.data[1]]).toEqual([
+    [4, 4, 4],
+    ['Otters', '', 'Tuesday'],
+  ]);
+  const narrower = withoutColumn({ ...wider, cols: [2, 7, 3] }, 0);
+  expect([narrower.cols, narrower.data[0]]).toEqual([
+    [9, 3],
+    ['', 'When'],
+  ]);
+});

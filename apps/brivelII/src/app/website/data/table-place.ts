@@ -1,0 +1,17 @@
+import { Injectable, signal } from '@angular/core';
+
+/** The cell of the page's tables where the person writes. An editor provides one for itself. */
+@Injectable()
+export class TablePlace {
+  readonly row = signal(0);
+  readonly column = signal(0);
+
+  set(row: number, column: number): void {
+    this.row.set(row);
+    this.column.set(column);
+  }
+
+  is(row: number, column: number): boolean {
+    return this.row() === row && this.column() === column;
+  }
+}

@@ -1,0 +1,45 @@
+import { Component, computed, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { PageLayout } from '@common/wire/website';
+import { IonContent } from '@ionic/angular/ion-content';
+import { TranslatePipe } from '@ngx-translate/core';
+import { BlockKindsComponent } from '../components/block-kinds.component';
+import { type BlockType, blockTypes } from '../data/blocks';
+
+/** Chooses what is added to a page: a block, or the page's tags. */
+@Component({
+  selector: 'app-add-content-popover',
+  imports: [BlockKindsComponent, IonContent, TranslatePipe],
+  template: `
+    <ion-content [scrollY]="false">
+      <h1 class="head">{{ 'website.editor.add' | translate }}</h1>
+      <app-block-kinds [kinds]="kinds()" (chosen)="close({ contentType: $event })" />
+    </ion-content>
+  `,
+  styles: `
+    ion-content {
+      --background: var(--card);
+    }
+    app-block-kinds {
+      margin: 0;
+    }
+    h1 {
+      font: var(--kit-title);
+    }
+    :host-context(html.wide) h1 {
+      position: absolute;
+      clip-path: inset(50%);
+    }
+  `,
+})
+export class AddContentPopoverComponent extends ModalScreen<{ contentType: BlockType | 'TAGS' }> {
+  readonly layout = input.required<PageLayout['layout']>();
+  /** The club's members can ask an assistant. */
+  readonly hasBot = input(false);
+
+  /** An article has its tags below the text. */
+  protected readonly kinds = computed(() => [
+    ...blockTypes.filter((type) => type !== 'FAQs' || this.hasBot()),
+    ...(this.layout() === 'Information' ? ['TAGS' as const] : []),
+  ]);
+}

@@ -1,0 +1,153 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  moveItemInArray,
+} from '@angular/cdk/drag-drop';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { SiteDocument } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  checkmarkCircle,
+  cloudUploadOutline,
+  documentOutline,
+  documentTextOutline,
+  ellipseOutline,
+  gridOutline,
+  readerOutline,
+  reorderTwoOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import { WebDocsService } from '../data/web-docs.service';
+
+const icons: Record<string, string> = {
+  ...{ PDF: 'reader-outline', WORD: 'document-text-outline', EXCL: 'grid-outline' },
+};
+
+/** Puts documents together for a page: uploads and chooses them, then names and orders those of the block. */
+@Component({
+  selector: 'app-document-uploads',
+  imports: [
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    DateTimePipe,
+    DndDirective,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonSkeletonText,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './documents-block.page.html',
+  styleUrl: './documents-block.page.css',
+})
+export class DocumentUploadsComponent extends ModalScreen<SiteDocument[]> {
+  private readonly alerts = inject(AlertsService);
+  private readonly documents = inject(WebDocsService);
+
+  readonly documentsBlock = input.required<SiteDocument[]>();
+  /** Nothing of the club's documents can be deleted. */
+  readonly readOnly = input(false);
+
+  /** True while the block's own documents are shown, else all of the club's. */
+  protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);
+  protected readonly selectedDocuments = linkedSignal<SiteDocument[]>(() => [...this.documentsBlock()]);
+  /** In the order of ticking. */
+  protected readonly selectedDocumentIds = linkedSignal(() => this.documentsBlock().map(({ id }) => id));
+  protected readonly listAllDocuments = toSignal(this.documents.getViewSiteDocs());
+  protected readonly isNew = computed(() => !this.documentsBlock().length);
+  protected readonly renaming = signal(-1);
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ addOutline, checkmarkCircle, cloudUploadOutline, documentOutline, documentTextOutline },
+      ...{ ellipseOutline, gridOutline, readerOutline, reorderTwoOutline, trashOutline },
+    });
+  }
+
+  protected readonly iconOf = ({ type }: SiteDocument) => icons[type] ?? 'document-outline';
+  protected readonly sizeOf = ({ sizeBytes }: SiteDocument) => `${Math.round(sizeBytes / 1024)} KB`;
+
+  protected isTicked({ id }: SiteDocument): boolean {
+    return this.selectedDocumentIds().includes(id);
+  }
+
+  protected toggle(id: number): void {
+    this.selectedDocumentIds.update((ids) =>
+      ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id],
+    );
+  }
+
+  /** One after the other. Each that arrives is ticked. */
+  protected readonly upload = new Task(async (files: FileList | null) => {
+    for (const file of Array.from(files ?? [])) {
+      const stored = await this.documents.uploadFile(file, file.name);
+      if (!stored) continue;
+      this.toggle(stored.id);
+      if (this.addDocumentspage())
+        this.selectedDocuments.update((documents) => [...documents, { ...stored }]);
+    }
+  });
+
+  protected async chosen(event: Event): Promise<void> {
+    const field = event.target as HTMLInputElement;
+    await this.upload.run(field.files);
+    field.value = '';
+  }
+
+  protected async deleteDoc(document: SiteDocument): Promise<void> {
+    const isSure = await this.alerts.confirm('website.sure', 'website.documents.deleteSure', 'Delete');
+    if (!isSure || !(await this.documents.deleteDoc(document))) return;
+    if (this.isTicked(document)) this.toggle(document.id);
+  }
+
+  protected addDocumentBlock(): void {
+    const known = new Set(this.selectedDocuments().map(({ id }) => id));
+    const added = this.selectedDocumentIds().flatMap((id) => {
+      const document = known.has(id) ? undefined : this.listAllDocuments()?.find((one) => one.id === id);
+      return document ? [{ ...document }] : [];
+    });
+    this.selectedDocuments.update((documents) => [...documents, ...added]);
+    this.renaming.set(-1);
+    this.addDocumentspage.set(true);
+  }
+
+  protected rename(id: number, fileName: string): void {
+    this.selectedDocuments.update((documents) =>
+      documents.map((one) => (one.id === id ? { ...one, fileName } : one)),
+    );
+  }
+
+  protected remove(document: SiteDocument): void {
+    this.selectedDocuments.update((documents) => documents.filter(({ id }) => id !== document.id));
+    if (this.isTicked(document)) this.toggle(document.id);
+    if (!this.selectedDocuments().length) this.addDocumentspage.set(false);
+  }
+
+  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    const documents = [...this.selectedDocuments()];
+    moveItemInArray(documents, previousIndex, currentIndex);
+    this.selectedDocuments.set(documents);
+  }
+}
