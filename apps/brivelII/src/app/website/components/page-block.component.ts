@@ -2,12 +2,11 @@ import { CdkDragHandle } from '@angular/cdk/drag-drop';
 import { Component, computed, effect, ElementRef, inject, input, output, viewChild } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { toAnchorText } from '@app/shared/data/texts';
 import { ToAnchorTextPipe } from '@app/shared/pipes/to-anchor-text.pipe';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
 import { IonIcon } from '@ionic/angular/ion-icon';
-import { TranslatePipe } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
   add,
@@ -60,7 +59,8 @@ export class PageBlockComponent {
   private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
   private readonly dialogs = inject(BlockDialogsService);
-  private readonly language = inject(LanguageService);
+  /** Keys with a blank, such as "MEDIA & TEXT", look like texts to others. */
+  private readonly translations = inject(TranslateService);
   protected readonly draft = inject(PageDraft);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
@@ -76,13 +76,11 @@ export class PageBlockComponent {
     const { blockData } = this.block();
     return Array.isArray(blockData) && !blockData.length;
   });
-  protected readonly name = computed(() => this.language.text(`website.blocks.${this.block().type}`));
+  protected readonly name = computed(() => this.word(`blocks.${this.block().type}`));
   protected readonly hint = computed(() =>
     this.isFixed()
       ? null
-      : this.language.text(
-          this.block().type === 'HEADER' ? 'website.editor.headingHint' : 'website.editor.textHint',
-        ),
+      : this.word(this.block().type === 'HEADER' ? 'editor.headingHint' : 'editor.textHint'),
   );
   /** Links within the page that is edited lead nowhere. */
   protected readonly stay = () => undefined;
@@ -160,10 +158,14 @@ export class PageBlockComponent {
   protected async removeContentBlock(): Promise<void> {
     const type = this.block().type.toLowerCase();
     const isSure = await this.alerts.confirm(
-      `website.diy.delete.${type}`,
-      `website.diy.deleteDes.${type}`,
+      this.word(`diy.delete.${type}`),
+      this.word(`diy.deleteDes.${type}`),
       'Delete',
     );
     if (isSure) this.draft.removeBlock(this.block());
+  }
+
+  private word(key: string): string {
+    return String(this.translations.instant(`website.${key}`));
   }
 }

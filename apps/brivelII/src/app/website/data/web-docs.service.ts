@@ -3,6 +3,7 @@ import { told } from '@app/contacts/data/told';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { SiteDocument } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
@@ -10,6 +11,7 @@ import { firstValueFrom, type Observable } from 'rxjs';
 /** The documents of the club's website. */
 @Injectable({ providedIn: 'root' })
 export class WebDocsService {
+  private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
   private readonly toasts = inject(ToastService);
@@ -42,8 +44,9 @@ export class WebDocsService {
     parts.append('contentType', file.type);
     parts.append('file', file);
     try {
+      const { userHash } = this.account.getCurrentUser();
       const stored = await firstValueFrom(
-        this.http.postFile<SiteDocument>('/brivel/Websites/UploadFile', parts),
+        this.http.postFile<SiteDocument>('/brivel/Websites/UploadFile', parts, userHash),
       );
       if (!stored.id) throw new Error('The server kept no document');
       this.held.next([stored, ...(this.held.value ?? [])]);

@@ -125,6 +125,7 @@ const SAVES = 60_000;
   providers: [PageDraft, TablePlace],
   host: {
     class: 'club',
+    '(click)': 'leaveBlock($event)',
     '[style.--club-first]': 'colours()?.primary',
     '[style.--club-second]': 'colours()?.secondary',
     '[style.--on-first]': 'colours()?.primaryContrast',

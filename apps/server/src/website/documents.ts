@@ -1,0 +1,89 @@
+import { cleanFileName } from '@common/uploads';
+import type { SiteDocument, WebsiteMethods } from '@common/wire/website';
+import { at } from '../demo/tools';
+import { pdf } from '../demo/pdf';
+import { type Handlers, insist, type Paths } from '../handlers';
+import { storageOf } from '../shared/storage';
+import { areaState, type World } from '../world';
+import { mayEditSite } from './rights';
+
+/** What a page may offer; whatever else is sent is stored as bytes that no browser opens. */
+const types: Record<string, [SiteDocument['type'], string]> = {
+  pdf: ['PDF', 'application/pdf'],
+  doc: ['WORD', 'application/msword'],
+  docx: ['WORD', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
+  xls: ['EXCL', 'application/vnd.ms-excel'],
+  xlsx: ['EXCL', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
+  csv: ['EXCL', 'text/csv'],
+};
+const LARGEST = 100_000_000;
+
+/** The documents of each club's website, by the number of its folder. */
+const documentsOf = areaState((world) => {
+  const documents = new Map<number, SiteDocument[]>();
+  const folder = world.clubs.get('saltmarsh')?.dravoVoucherId ?? 0;
+  for (const [days, name, text] of [
+    [-40, 'What the lights cost.pdf', 'Two raffles, two sponsored swims and one very patient electrician.'],
+    [-12, 'Floodlight rules.pdf', 'Half past nine from Monday to Friday, eight at weekends.'],
+  ] as const) {
+    documents.set(folder, [
+      keep(world, folder, name, pdf(name.replace('.pdf', ''), [text]), at(days, 18)),
+      ...(documents.get(folder) ?? []),
+    ]);
+  }
+  return documents;
+});
+
+export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | 'deleteSiteDoc'> = {
+  findSiteDocs: (_, { world, clubRecord }) => ({
+    siteDocs: documentsOf(world).get(clubRecord.dravoVoucherId) ?? [],
+  }),
+  deleteSiteDoc: ({ id }, { world, club, clubRecord: { dravoVoucherId }, userId }) => {
+    insist(mayEditSite(world, club, userId), 'Only webmasters can change the website');
+    const all = documentsOf(world).get(dravoVoucherId) ?? [];
+    const document = all.find((one) => one.id === id);
+    insist(document, 'There is no such document');
+    storageOf(world).remove(document.docSourceUrl.replace(/^\/storage\//, ''));
+    documentsOf(world).set(
+      dravoVoucherId,
+      all.filter((one) => one !== document),
+    );
+    return { id };
+  },
+};
+
+export const documentPaths = (world: World): Paths => ({
+  'POST /brivel/Websites/UploadFile': async ({ body, userId }) => {
+    const boundary = body.subarray(2, body.indexOf('\r\n')).toString();
+    const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
+    const parts = await new Response(new Uint8Array(body), { headers }).formData();
+    const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
+    const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
+    const member = club && world.membership(club.club, userId);
+    insist(club && member && !member.waiting, 'You are not in this club');
+    // The reports of teams have documents, too.
+    const isWriter = mayEditSite(world, club.club, userId) || member.roles.some(({ isManager }) => isManager);
+    insist(isWriter, 'Only webmasters can change the website');
+    insist(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This is no document');
+    const name = String(parts.get('customFileName') || 'document');
+    const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());
+    documentsOf(world).set(folder, [document, ...(documentsOf(world).get(folder) ?? [])]);
+    return document;
+  },
+});
+
+function keep(
+  world: World,
+  folder: number,
+  name: string,
+  content: Buffer,
+  dateUploaded: number,
+): SiteDocument {
+  const fileName = cleanFileName(name);
+  const id = world.nextId('siteDocument');
+  const extension = /\.(\w+)$/.exec(fileName)?.[1]?.toLowerCase() ?? '';
+  const [type, mimeType] = types[extension] ?? ['OTHER', 'application/octet-stream'];
+  const path = `websites/${folder}/documents/${id}-${crypto.randomUUID()}/${fileName}`;
+  storageOf(world).save(path, mimeType, content);
+  return { id, type, fileName, sizeBytes: content.length, dateUploaded, docSourceUrl: `/storage/${path}` };
+}
