@@ -8,18 +8,17 @@ import {
 import { Component, inject, input, output } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { BlockImage } from '@common/wire/website';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, play, reorderTwoOutline } from 'ionicons/icons';
 import { videoOf } from '../data/site-video';
 import { WrittenDirective } from './written.directive';
 
 /** The pictures of a block, with captions that are written on them. */
 @Component({
   selector: 'app-block-pictures',
-  imports: [CdkDrag, CdkDragHandle, CdkDropList, IonIcon, TranslatePipe, WrittenDirective],
+  imports: [ionic, CdkDrag, CdkDragHandle, CdkDropList, TranslatePipe, WrittenDirective],
   template: `
     <div
       class="shots"
@@ -96,10 +95,6 @@ export class BlockPicturesComponent {
 
   protected readonly address = ({ imgUrl }: BlockImage) => mediaAddress(imgUrl);
   protected readonly isFilm = ({ tags }: BlockImage) => tags?.[0] === 'video';
-
-  constructor() {
-    addIcons({ close, play, reorderTwoOutline });
-  }
 
   protected async play({ fileName = '' }: BlockImage): Promise<void> {
     const { id, player } = videoOf(fileName);

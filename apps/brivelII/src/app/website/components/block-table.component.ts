@@ -1,10 +1,9 @@
 import { Component, ElementRef, inject, input, output } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { parseColour } from '@common/colours';
 import type { TableBlockData } from '@common/wire/website';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { add } from 'ionicons/icons';
 import { MOST_COLUMNS, MOST_ROWS, withColumn, withRow } from '../data/table-block';
 import { TablePlace } from '../data/table-place';
 import { RichWrittenDirective } from './rich-written.directive';
@@ -12,7 +11,7 @@ import { RichWrittenDirective } from './rich-written.directive';
 /** A table whose cells are written in their place. */
 @Component({
   selector: 'app-block-table',
-  imports: [IonIcon, RichWrittenDirective, TranslatePipe],
+  imports: [ionic, RichWrittenDirective, TranslatePipe],
   template: `
     <div [class.grow]="isWriting()">
       <div class="scrolls">
@@ -85,10 +84,6 @@ export class BlockTableComponent {
 
   protected readonly mostRows = MOST_ROWS;
   protected readonly mostColumns = MOST_COLUMNS;
-
-  constructor() {
-    addIcons({ add });
-  }
 
   protected colour(part: 'primary' | 'contrast'): string | null {
     const { style, colours } = this.table();

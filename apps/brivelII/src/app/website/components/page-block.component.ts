@@ -3,24 +3,11 @@ import { Component, computed, effect, ElementRef, inject, input, output, viewChi
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { toAnchorText } from '@app/shared/data/texts';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ToAnchorTextPipe } from '@app/shared/pipes/to-anchor-text.pipe';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  add,
-  cameraOutline,
-  createOutline,
-  gridOutline,
-  imageOutline,
-  imagesOutline,
-  linkOutline,
-  listOutline,
-  reorderTwoOutline,
-  swapHorizontalOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { BlockDialogsService } from '../data/block-dialogs.service';
 import { PageDraft } from '../data/page-draft';
 import { BlockPicturesComponent } from './block-pictures.component';
@@ -35,10 +22,10 @@ import { WrittenDirective } from './written.directive';
 @Component({
   selector: 'app-page-block',
   imports: [
+    ionic,
     BlockPicturesComponent,
     BlockTableComponent,
     CdkDragHandle,
-    IonIcon,
     RichWrittenDirective,
     SiteBlocksComponent,
     TableToolsComponent,
@@ -87,10 +74,6 @@ export class PageBlockComponent {
   protected readonly isList = Array.isArray;
 
   constructor() {
-    addIcons({
-      ...{ add, cameraOutline, createOutline, gridOutline, imageOutline, imagesOutline, linkOutline },
-      ...{ listOutline, reorderTwoOutline, swapHorizontalOutline, trashOutline },
-    });
     // A new one waits for its first word, in sight.
     effect(() => {
       const element = this.words()?.nativeElement;

@@ -1,17 +1,10 @@
 import { Component, computed, inject, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonPopover } from '@ionic/angular/ion-popover';
-import { IonRange } from '@ionic/angular/ion-range';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, chevronDown } from 'ionicons/icons';
 import {
   MOST_COLUMNS,
   MOST_ROWS,
@@ -29,19 +22,7 @@ type Menu = 'row' | 'column' | 'look';
 /** Changes the row and the column where the person writes, and how the table looks. */
 @Component({
   selector: 'app-table-tools',
-  imports: [
-    ColorPickerComponent,
-    FormsModule,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonPopover,
-    IonRange,
-    IonToggle,
-    TextToolsComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ColorPickerComponent, FormsModule, TextToolsComponent, TranslatePipe],
   template: `
     <app-text-tools [inTable]="true" [isTight]="true" />
     @for (menu of menus; track menu) {
@@ -199,10 +180,6 @@ export class TableToolsComponent {
   protected readonly colours = computed(
     () => this.table().colours ?? { primary: '#313b44', contrast: '#ffffff' },
   );
-
-  constructor() {
-    addIcons({ checkmark, chevronDown });
-  }
 
   protected open(menu: Menu, tap: Event): void {
     this.menu.set(menu);

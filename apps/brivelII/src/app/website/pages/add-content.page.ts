@@ -1,7 +1,7 @@
 import { Component, computed, input } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { PageLayout } from '@common/wire/website';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BlockKindsComponent } from '../components/block-kinds.component';
 import { type BlockType, blockTypes } from '../data/blocks';
@@ -9,7 +9,7 @@ import { type BlockType, blockTypes } from '../data/blocks';
 /** Chooses what is added to a page: a block, or the page's tags. */
 @Component({
   selector: 'app-add-content-popover',
-  imports: [BlockKindsComponent, IonContent, TranslatePipe],
+  imports: [ionic, BlockKindsComponent, TranslatePipe],
   template: `
     <ion-content [scrollY]="false">
       <h1 class="head">{{ 'website.editor.add' | translate }}</h1>

@@ -11,29 +11,12 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { SiteDocument } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  checkmarkCircle,
-  cloudUploadOutline,
-  documentOutline,
-  documentTextOutline,
-  ellipseOutline,
-  gridOutline,
-  readerOutline,
-  reorderTwoOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { WebDocsService } from '../data/web-docs.service';
 
 const icons: Record<string, string> = {
@@ -44,17 +27,12 @@ const icons: Record<string, string> = {
 @Component({
   selector: 'app-document-uploads',
   imports: [
+    ionic,
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
     DateTimePipe,
     DndDirective,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonSkeletonText,
-    IonToolbar,
     TranslatePipe,
     VimblyHeaderComponent,
   ],
@@ -80,10 +58,6 @@ export class DocumentUploadsComponent extends ModalScreen<SiteDocument[]> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ addOutline, checkmarkCircle, cloudUploadOutline, documentOutline, documentTextOutline },
-      ...{ ellipseOutline, gridOutline, readerOutline, reorderTwoOutline, trashOutline },
-    });
   }
 
   protected readonly iconOf = ({ type }: SiteDocument) => icons[type] ?? 'document-outline';

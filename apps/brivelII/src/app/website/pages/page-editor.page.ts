@@ -32,6 +32,8 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
@@ -40,35 +42,7 @@ import { Environment } from '@common/environment';
 import { isLive } from '@common/members';
 import type { PageTag, SitePage, SubPage } from '@common/wire/website';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  add,
-  calendarOutline,
-  cameraOutline,
-  chatbubbleOutline,
-  checkmark,
-  chevronBack,
-  cloudOfflineOutline,
-  createOutline,
-  earthOutline,
-  ellipsisHorizontal,
-  eyeOutline,
-  helpCircleOutline,
-  imageOutline,
-  lockClosedOutline,
-  peopleOutline,
-  personOutline,
-  reorderTwoOutline,
-} from 'ionicons/icons';
 import { BlockKindsComponent } from '../components/block-kinds.component';
 import { PageBlockComponent } from '../components/page-block.component';
 import { WrittenDirective } from '../components/written.directive';
@@ -97,6 +71,7 @@ const SAVES = 60_000;
 @Component({
   selector: 'app-diy-layout-one',
   imports: [
+    ionic,
     BlockKindsComponent,
     CdkDrag,
     CdkDragHandle,
@@ -105,14 +80,6 @@ const SAVES = 60_000;
     DateTimePipe,
     FilmComponent,
     FormsModule,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     PageBlockComponent,
     TranslatePipe,
     UserImageComponent,
@@ -257,12 +224,6 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   constructor() {
     super();
-    addIcons({
-      ...{ add, calendarOutline, cameraOutline, chatbubbleOutline, checkmark, chevronBack },
-      ...{ cloudOfflineOutline, createOutline, earthOutline, ellipsisHorizontal, eyeOutline },
-      ...{ helpCircleOutline, imageOutline, lockClosedOutline, peopleOutline, personOutline },
-      ...{ reorderTwoOutline },
-    });
     effect(() => {
       if (this.draft.isLost()) void this.close();
     });
