@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';

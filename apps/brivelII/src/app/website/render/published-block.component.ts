@@ -3,7 +3,6 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
 import type { Contact } from '@common/wire/contacts';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
-import type { TableData } from '../data/table-block';
 import { cssPicture, linkAddress, outside, safeColour } from './site-address';
 import { SiteFilmComponent } from './site-film.component';
 import { SiteHtmlPipe } from './site-html.pipe';
@@ -36,10 +35,6 @@ export class PublishedBlockComponent {
 
   protected isVideo({ tags }: BlockImage): boolean {
     return tags?.[0] === 'video';
-  }
-
-  protected asTable(data: Pick<TableData, 'data'>): TableData {
-    return data as TableData;
   }
 
   protected document(source: string): string | null {
