@@ -103,6 +103,8 @@ export class World {
   readonly accounts = new Map<number, Account>();
   /** By code. */
   readonly clubs = new Map<string, ClubRecord>();
+  /** Clubs without members, such as the product's own, whose website explains it. */
+  readonly unlisted = new Map<string, ClubRecord>();
   readonly teams = new Map<number, Team>();
   readonly outbox = new Outbox();
   readonly size: 'usual' | 'big';

@@ -76,6 +76,8 @@ export function buildSite(world: World, site: Site): void {
   }
   feature(world, site, dravoVoucherId);
   site.files.set('menu.json', JSON.stringify(menu()));
+  const moved = [{ from: '/fixtures.php', to: '/matches', status: 301 }];
+  site.files.set('redirects.json', JSON.stringify({ saltmarsh: moved }));
   site.files.set('site-settings.json', JSON.stringify(settings));
   site.files.set('site-images.json', JSON.stringify(images()));
 }

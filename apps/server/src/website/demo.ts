@@ -41,6 +41,13 @@ export const sitesOf = areaState((world) => {
   return sites;
 });
 
+/** By the code of its club. */
+export function siteFor(world: World, club: string): Site | undefined {
+  const sites = sitesOf(world);
+  const { dravoVoucherId } = world.clubs.get(club) ?? world.unlisted.get(club) ?? {};
+  return sites.get(dravoVoucherId ?? 0);
+}
+
 function write(world: World, dravoVoucherId: number, site: Site, article: Article): void {
   const sitesPageId = world.nextId('sitesPage');
   const url = article.title

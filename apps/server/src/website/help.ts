@@ -1,6 +1,7 @@
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { Environment } from '@common/environment';
 import * as icons from 'ionicons/icons';
+import { support } from '../chats/chats';
 import { scenePath } from '../demo/scenes';
 import { at } from '../demo/tools';
 import type { World } from '../world';
@@ -33,6 +34,7 @@ interface Topic {
 /** The website that explains the product: an index for each subject, and a page for each feature. */
 export function helpSite(world: World): Site {
   const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
+  addProduct(world, site);
   const add = (page: Pick<SitePage, 'url' | 'title' | 'template'> & Partial<SitePage>) => {
     const sitesPageId = world.nextId('sitesPage');
     site.pages.set(sitesPageId, {
@@ -89,6 +91,29 @@ function markupOf(icon: string): string {
       /class=['"][^'"]*ionicon-fill-none[^'"]*['"]/g,
       'fill="none" stroke="currentColor" stroke-width="32"',
     );
+}
+
+/** Its site is drawn like that of a club, in the name of the support. */
+function addProduct(world: World, site: Site): void {
+  const club = 'brivel';
+  world.unlisted.set(club, {
+    dravoVoucherId: Environment.brivelDravoVoucherId,
+    club,
+    addressBookId: Environment.brivelDravoVoucherId,
+    title: 'Brivel',
+    branding: { logo: '', bgColor: '#14503f', highlight: '#ffc94d', clubNameNotVisible: false },
+    currency: 'GBP',
+    countryCode: 'GB',
+    sportCodeId: 1011,
+    timezone: 'Europe/London',
+    groupIcon: '/assets/gfx/brivel.svg',
+    bannerImage: '',
+    createdDateTimestamp: at(-900),
+    lastEditedTimestamp: at(-30),
+  });
+  world.join(club, support.userAccountId, { administrator: true });
+  const mainMenu = Object.entries(subjects).map(([page, [anchorText]]) => ({ anchorText, page }));
+  site.files.set('menu.json', JSON.stringify({ mainMenu, settings: { horizontal: false } }));
 }
 
 function layoutOf(topic: Topic): PageLayout {

@@ -16,17 +16,28 @@ const listed = 12;
 export class PublishedSite {
   private readonly files = new Map<string, string>();
   readonly pictures = new Map<string, Buffer>();
-  /** Old addresses with the new ones. */
-  redirects = new Map<string, string>();
+  /** Old addresses with the new ones, once they were read. */
+  redirects?: ReadonlyMap<string, string>;
+  /** Which record a page was made of, so that it is found at another address later. */
+  private readonly records = new Map<string, number>();
   /** Pages as visitors got them, until something is published. */
   private readonly served = new Map<string, string>();
 
   constructor(private readonly dirRoute: string) {}
 
-  /** Puts a whole run in place at once, so that nobody meets half of it. */
-  put(files: readonly PublishFile[]): void {
-    for (const { outputFilename, content } of files) this.files.set(plain(outputFilename), content);
+  /** Puts a whole run in place at once, so that nobody meets half of it. `idAt` names the record at an address. */
+  put(files: readonly PublishFile[], idAt: (url: string) => number | undefined): void {
+    for (const { outputFilename, content } of files) {
+      const path = plain(outputFilename);
+      this.files.set(path, content);
+      const id = idAt(urlOf(path));
+      if (id) this.records.set(urlOf(path), id);
+    }
     this.served.clear();
+  }
+
+  recordOf(url: string): number | undefined {
+    return this.records.get(url);
   }
 
   has(path: string): boolean {
@@ -52,7 +63,7 @@ export class PublishedSite {
     const templates = [...this.files.keys()].filter(
       (path) => path.endsWith('.ejs') && !path.startsWith('partials/'),
     );
-    return templates.map((path) => (path === 'index.ejs' ? '/' : path.slice(0, -'.ejs'.length)));
+    return templates.map(urlOf);
   }
 
   /** The parts that a page puts in and that nobody has published yet. */
@@ -62,14 +73,15 @@ export class PublishedSite {
     return [...new Set(paths)].filter((path) => !this.files.has(path));
   }
 
-  /** A page as visitors see it; with lists, that page of them. */
-  serve(url: string, listPage = 1): string | undefined {
+  /** A page as visitors see it; with lists, that page of them, less what `isGone`. */
+  serve(url: string, listPage = 1, isGone: (url: string) => boolean = () => false): string | undefined {
     const template = this.files.get(templateOf(url));
     if (template === undefined) return undefined;
-    const key = `${listPage} ${url}`;
+    const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as { url: string }[];
+    const newsJson = all.filter((item) => !isGone(item.url));
+    const key = `${listPage} ${newsJson.length} ${url}`;
     const known = this.served.get(key);
     if (known !== undefined) return known;
-    const newsJson = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as unknown[];
     const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / listed)));
     const { dirRoute } = this;
     const data = { dirRoute, viewPath: '', globalPath: 'global', page, newsJson };
@@ -94,4 +106,5 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
 
 const plain = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", but for the first page and the one for what isn't found. */
+const urlOf = (path: string) => (path === 'index.ejs' ? '/' : path.replace(/\.ejs$/, ''));
 const templateOf = (url: string) => `${url === '/' ? 'index' : plain(url)}.ejs`;

@@ -1,7 +1,8 @@
 import { execSync } from 'node:child_process';
 import type { BrowserContext, Page } from 'playwright-core';
-import { insist, Refusal, StatusRefusal } from '../handlers';
+import { insist, Refusal } from '../handlers';
 import { areaState, type Pass, type World } from '../world';
+import { siteFor } from './demo';
 import { type PublishFile, publishedSite } from './published';
 
 /** How many routes are drawn at once. */
@@ -73,17 +74,24 @@ export class SiteRenderer {
       await state.waitFor({ state: 'attached', timeout: patience });
       const isDone = (await state.getAttribute('data-render')) === 'done';
       const reason = isDone ? '' : (await state.textContent())?.trim();
-      if (reason || !run.files.length) throw new Refusal(reason || 'It stayed empty');
-      publishedSite(this.world, club).put(run.files);
+      // The app only sends what is whole: with several parts those that could be drawn.
+      this.put(club, run.files);
+      if (reason || !run.files.length) throw new Refusal(reason || 'website.reason.empty');
     } catch (error) {
       if (error instanceof Refusal) throw error;
       console.error(error);
-      throw new Refusal('The page took too long');
+      throw new Refusal('website.reason.slow');
     } finally {
       this.runs.delete(pass);
       this.world.withdrawPass(token);
       void this.finish(page, club, run.files, origin);
     }
+  }
+
+  private put(club: string, files: PublishFile[]): void {
+    const records = [...(siteFor(this.world, club)?.pages.values() ?? [])];
+    const idAt = (url: string) => records.find((page) => page.url === url)?.sitesPageId;
+    publishedSite(this.world, club).put(files, idAt);
   }
 
   /** Takes the picture that goes with a link to the page, while others are drawn already. */
@@ -148,7 +156,7 @@ export class SiteRenderer {
 
 async function launch(): Promise<BrowserContext> {
   const executablePath = browserPath();
-  if (!executablePath) throw new StatusRefusal(503, noBrowser);
+  if (!executablePath) throw new Refusal('website.reason.noBrowser');
   const { chromium } = await import('playwright-core');
   const browser = await chromium.launch({ executablePath });
   // As large as the picture that goes with a link, and as wide as a computer's screen.

@@ -1,12 +1,11 @@
-import { Environment } from '@common/environment';
 import type { SitePage } from '@common/wire/website';
 import { createHash } from 'node:crypto';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
-import { type Site, sitesOf } from './demo';
-import { type PublishFile, publishedSite } from './published';
+import { type Site, siteFor } from './demo';
+import { type PublishedSite, type PublishFile, publishedSite } from './published';
 import { mayEditSite, mayPublish } from './rights';
 import { rendererOf } from './site-renderer';
 import { staticPaths } from './static';
@@ -43,7 +42,9 @@ export const sitesServerPaths = (world: World): Paths => ({
         const orders = together(routes);
         const built = await Promise.allSettled(orders.map((route) => render(world, club, route, origin)));
         const failed = built.flatMap((result, place) =>
-          result.status === 'rejected' ? `${nameOf(orders[place])}: ${reasonOf(result.reason)}` : [],
+          result.status === 'rejected'
+            ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
+            : [],
         );
         if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
         return 'done';
@@ -63,19 +64,23 @@ export const sitesServerPaths = (world: World): Paths => ({
     const site = siteFor(world, club);
     if (!site) throw new StatusRefusal(404, 'There is no such site');
     const published = publishedSite(world, club);
+    if (!published.redirects) readRedirects(world, club, site);
     const url = path.join('/').replace(/\/$/, '') || '/';
     const picture = published.pictures.get(url);
     if (picture) return new File('image/png', picture);
     const data = published.dataFile(url);
     if (data) return new File('application/json', data);
-    if (url === 'sitemap.xml') return sitemap(published.pages, `${origin}/sites/${club}`, site);
+    if (url === 'sitemap.xml') return sitemap(allPages(published, site), `${origin}/sites/${club}`, site);
     if (url === 'robots.txt') return `Sitemap: ${origin}/sites/${club}/sitemap.xml\n`;
 
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
     await bring(world, club, site, url, origin);
-    const found = isGone(site, url) ? undefined : published.serve(url, Number(listPage ?? 1));
+    const target = movedTo(published, site, url) ?? published.redirects?.get(`/${url}`);
+    const isHere = !isGone(site, url) && (recordsAt(site, url).length > 0 || target === undefined);
+    const found = isHere
+      ? published.serve(url, Number(listPage ?? 1), (item) => isGone(site, item))
+      : undefined;
     if (found) return sitePage(found);
-    const target = published.redirects.get(`/${url}`);
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
     await bring(world, club, site, '/404', origin);
     return sitePage(published.serve('/404') ?? notYet, 404);
@@ -98,8 +103,9 @@ const coming = new WeakMap<World, Map<string, Promise<void>>>();
 /** What the demo clubs published before this server started is drawn when somebody first asks for it. */
 async function bring(world: World, club: string, site: Site, url: string, origin: string): Promise<void> {
   const published = publishedSite(world, club);
+  const np = published.has('partials/menu.ejs') ? '&np=true' : '';
   const routes = together([
-    ...(!published.hasPage(url) && wasPublished(world, club, site, url) ? [`page=${url}`] : []),
+    ...(!published.hasPage(url) && wasPublished(world, club, site, url) ? [`page=${url}${np}`] : []),
     ...published.missingParts(url).map((path) => `partial=${path}`),
   ]);
   const known = coming.get(world) ?? new Map<string, Promise<void>>();
@@ -110,8 +116,12 @@ async function bring(world: World, club: string, site: Site, url: string, origin
       const drawn =
         known.get(key) ??
         render(world, club, route, origin)
-          .catch((error: unknown) => console.warn(`${key} could not be drawn: ${reasonOf(error)}`))
-          .finally(() => known.delete(key));
+          .then(() => void known.delete(key))
+          .catch((error: unknown) => {
+            console.warn(`${key} could not be drawn: ${reasonOf(error)}`);
+            // Visitors don't wait for it again and again.
+            setTimeout(() => known.delete(key), 60_000).unref();
+          });
       known.set(key, drawn);
       return drawn;
     }),
@@ -143,6 +153,12 @@ function isGone(site: Site, url: string): boolean {
 const isOnline = ({ deleted = -1, data }: SitePage) =>
   deleted < 1 && !data.isDraft && data.visible !== 'teamOnly';
 
+/** Where the page is now that was published at this address, once it is published there. */
+function movedTo(published: PublishedSite, site: Site, url: string): string | undefined {
+  const page = recordsAt(site, url).length ? undefined : site.pages.get(published.recordOf(url) ?? 0);
+  return page && isOnline(page) && published.hasPage(page.url) ? `/${page.url}` : undefined;
+}
+
 function readRedirects(world: World, club: string, site: Site): void {
   const rules = JSON.parse(site.files.get('redirects.json') ?? '{}') as Record<
     string,
@@ -158,9 +174,17 @@ function forgetPages(world: World, club: string, site: Site): void {
   const published = publishedSite(world, club);
   const kept = new Set([...routes, '/', '/404']);
   for (const url of published.pages) {
+    // It moved: who comes there is led on.
+    if (site.pages.has(published.recordOf(url) ?? 0) && !recordsAt(site, url).length) continue;
     const isBelow = routes.some((route) => url.startsWith(`${route}/`));
     if (!kept.has(url) && !url.startsWith('events/') && !isBelow) published.deletePage(url);
   }
+}
+
+/** With those of the demo clubs that nobody has asked for yet. */
+function allPages(published: PublishedSite, site: Site): string[] {
+  const stored = [...site.pages.values()].filter((page) => page.lastPublishedTimestamp && isOnline(page));
+  return [...new Set([...published.pages, ...stored.map(({ url }) => url)])].sort();
 }
 
 function sitemap(pages: string[], address: string, site: Site): File {
@@ -180,8 +204,9 @@ function together(routes: string[]): string[] {
 }
 
 const nameOf = (route = '') => {
-  const { page, partial = '' } = Object.fromEntries(new URLSearchParams(route));
-  return page ?? partial.replace(/^partials\/|\.ejs$/g, '');
+  const query = new URLSearchParams(route);
+  const parts = query.getAll('partial').map((path) => path.replace(/^partials\/|\.ejs$/g, ''));
+  return query.get('page') ?? parts.join(', ');
 };
 const reasonOf = (error: unknown) =>
   error instanceof Refusal ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
@@ -230,9 +255,4 @@ const icons = new Map<string, Buffer>();
 function pictureIn(body: Buffer): Buffer {
   const start = body.indexOf('\r\n\r\n') + 4;
   return body.subarray(start, body.lastIndexOf('\r\n--'));
-}
-
-function siteFor(world: World, club: string): Site | undefined {
-  const id = club === 'brivel' ? Environment.brivelDravoVoucherId : world.clubs.get(club)?.dravoVoucherId;
-  return sitesOf(world).get(id ?? 0);
 }

@@ -10,6 +10,8 @@ export interface PublishTask {
   pages: string[];
   /** Absent while it waits, then whether it was done. */
   status?: boolean;
+  /** Why it wasn't done: words, or the key of some. */
+  reason?: string;
   /** The address of the page that counts as published then. */
   path?: string;
   page?: SitePage;

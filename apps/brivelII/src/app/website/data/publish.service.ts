@@ -195,14 +195,15 @@ export class PublishService {
     try {
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
-        const status = await this.runTask(task, isBackground).catch((error: unknown) => {
+        const reason = await this.runTask(task, isBackground).catch((error: unknown) => {
           console.warn(`${task.taskTitle} was not published`, error);
-          return false;
+          return 'website.publish.noAnswer';
         });
+        const status = !reason;
         const built = status ? await this.publishedPage(task) : [];
         // At once: who edits it from now on has something to publish again.
         if (built.length) await this.pages.setPagesPublished(built).catch(() => undefined);
-        list.next(list.value.map((other, at) => (at === place ? { ...other, status } : other)));
+        list.next(list.value.map((other, at) => (at === place ? { ...other, status, reason } : other)));
       }
       if (isQuiet && list.value.some(({ status }) => status === false)) void show();
     } finally {
@@ -248,11 +249,13 @@ export class PublishService {
     return true;
   }
 
-  private async runTask(task: PublishTask, isBackground: boolean): Promise<boolean> {
-    if (task.isRoutesFile) return this.publishRoutesConfig();
-    const done = await this.publishRoutes(task.pages, isBackground);
+  /** Answers why it wasn't done, or with no text. */
+  private async runTask(task: PublishTask, isBackground: boolean): Promise<string> {
+    const notWritten = 'website.publish.notWritten';
+    if (task.isRoutesFile) return (await this.publishRoutesConfig()) ? '' : notWritten;
+    const reason = await this.readers.build(task.pages, isBackground);
     const redirected = !task.genericPartials || (await this.publishRedirectsNow());
-    if (!done) return false;
+    if (reason) return reason;
     // Somebody may have changed the team's page while others were built.
     const labels = await firstKnown(this.labels.currentContactLabels);
     const id = task.contactLabel?.contactLabelId;
@@ -267,7 +270,7 @@ export class PublishService {
       });
     }
     if (task.genericPartials) await Promise.all([this.sponsors.setPublished(), this.menu.setPublished()]);
-    return redirected;
+    return redirected ? '' : notWritten;
   }
 
   /** The id of the page that a finished task has built. */

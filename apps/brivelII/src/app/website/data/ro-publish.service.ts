@@ -49,21 +49,27 @@ export class RoPublishService {
    * Has the sites server build these parts of the site, such as "page=club-news&np=true". In the background it takes
    * its time. True when that is done.
    */
-  async publishRoutes(
+  async publishRoutes(routes: string[], isBackground = false, club?: ClubRecord): Promise<boolean> {
+    return !(await this.build(routes, isBackground, club));
+  }
+
+  /** The same, but answers with the reason when it isn't done: in the server's words, or the key of ours. */
+  async build(
     routes: string[],
     isBackground = false,
     { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
-  ): Promise<boolean> {
-    if (!routes.length) return true;
+  ): Promise<string> {
+    if (!routes.length) return '';
     const publishPost = { shortCode: club, publishNow: !isBackground, publishUrls: routes };
     try {
       await this.sites.post(club, 'publish', { publishPost });
-      return true;
+      return '';
     } catch (failure) {
       // A single page is built all the same when the server only stumbles over the answer.
       const { error } = failure instanceof HttpErrorResponse ? (failure as { error: unknown }) : {};
-      const text = typeof error === 'string' ? error : JSON.stringify(error ?? '');
-      return routes.length === 1 && text.includes('SyntaxError');
+      const text = typeof error === 'string' ? error : '';
+      if (routes.length === 1 && text.includes('SyntaxError')) return '';
+      return text || 'website.publish.noAnswer';
     }
   }
 

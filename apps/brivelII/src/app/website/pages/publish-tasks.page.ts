@@ -19,7 +19,7 @@ import type { PublishTask } from '../data/publish-routes';
 
 const ROW = 46;
 
-/** How far the publishing is. It closes by itself. */
+/** How far the publishing is. It closes by itself when all went well. */
 @Component({
   selector: 'app-publish-task-modal',
   imports: [ionic, TranslatePipe],
@@ -46,7 +46,14 @@ const ROW = 46;
       <ion-list>
         @for (task of tasks(); track $index) {
           <ion-item>
-            <ion-label class="clip">{{ task.taskTitle | translate }}</ion-label>
+            <ion-label [class.clip]="!task.reason">
+              {{ task.taskTitle | translate }}
+              @if (task.reason) {
+                @for (why of reasons(task.reason); track $index) {
+                  <p>{{ why.name }}{{ why.text | translate }}</p>
+                }
+              }
+            </ion-label>
             @if (task.status) {
               <ion-icon
                 slot="end"
@@ -70,6 +77,10 @@ const ROW = 46;
           </ion-item>
         }
       </ion-list>
+      @if (isOver() && failed()) {
+        <p>{{ 'website.publish.stays' | translate }}</p>
+        <ion-button expand="block" (click)="close()">{{ 'website.publish.close' | translate }}</ion-button>
+      }
     </ion-content>
   `,
   styles: `
@@ -98,6 +109,8 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
     { initialValue: [] },
   );
   protected readonly done = computed(() => this.tasks().filter(({ status }) => status).length);
+  protected readonly failed = computed(() => this.tasks().some(({ status }) => status === false));
+  protected readonly isOver = signal(false);
   protected readonly running = computed(() => this.tasks().findIndex(({ status }) => status === undefined));
 
   constructor() {
@@ -108,10 +121,22 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
         filter(Boolean),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.close());
+      .subscribe(() => {
+        this.isOver.set(true);
+        // What went wrong is there until it was read.
+        if (!this.failed()) void this.close();
+      });
     afterRenderEffect(() => {
       const done = this.done();
       if (done > 3) void this.content()?.scrollToPoint(0, ROW * (done - 2), 300);
+    });
+  }
+
+  /** One a line; with several pages in a task, the page's name goes first. */
+  protected reasons(reason: string) {
+    return reason.split('\n').map((line) => {
+      const [, name = '', text = line] = /^(.+?: )(website\..+)$/.exec(line) ?? [];
+      return { name, text };
     });
   }
 

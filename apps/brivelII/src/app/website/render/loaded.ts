@@ -3,6 +3,12 @@ import { filter, firstValueFrom, type Observable, timeout } from 'rxjs';
 /** Nothing is drawn from half of the club's data: what doesn't come within this time fails. */
 const LOADS = 20_000;
 
+/** Fails the drawing. The webmaster reads why among what was published: these are keys of our texts. */
+export const unread = (what: string): Error => {
+  console.warn(`${what} could not be read`);
+  return new Error('website.reason.unread');
+};
+
 /** The first answer of a stream that says `undefined` until it knows. */
 export function loaded<T>(
   stream: Observable<T>,
@@ -13,6 +19,6 @@ export function loaded<T>(
     timeout(LOADS),
   );
   return firstValueFrom(known).catch(() => {
-    throw new Error(`${what} could not be read`);
+    throw unread(what);
   });
 }

@@ -108,14 +108,20 @@ export class RenderPartialService {
     ]);
   }
 
-  /** Sends parts alone. The lists of news go with the newest articles. */
+  /**
+   * Sends parts alone; the lists of news go with the newest articles. Fails after that with the reason when some of them
+   * couldn't be drawn: they stay as they were.
+   */
   async renderPublishPartials(paths: readonly string[]): Promise<void> {
-    const [reason] = (await this.renderPartials(paths)).values();
-    if (reason !== undefined) throw new Error(reason);
-    const partials = await firstValueFrom(this.churnActivePartials(paths));
-    const isNews = paths.some((path) => path.includes('latestNews'));
+    const failed = await this.renderPartials(paths);
+    const drawn = paths.filter((path) => !failed.has(path));
+    const partials = await firstValueFrom(this.churnActivePartials(drawn));
+    const isNews = drawn.some((path) => path.includes('latestNews'));
     const lists = isNews ? await this.webDataService.renderAllNewsData() : [];
-    await this.files.sendData([...partials.map(asFile), ...lists]);
+    const files = [...partials.map(asFile), ...lists];
+    if (files.length) await this.files.sendData(files);
+    const [reason] = failed.values();
+    if (reason !== undefined) throw new Error(reason);
   }
 
   private find(path: string): ActivePartial | undefined {

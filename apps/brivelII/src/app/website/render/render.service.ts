@@ -83,10 +83,7 @@ export class RenderService {
     const all = await loaded(this.pages.getViewAllPages(), 'The list of pages');
     const known = all.find(({ url }) => plainAddress(url) === asked);
     const load = known ? templates[known.template] : addresses.find(([address]) => address.test(asked))?.[1];
-    if (!load)
-      throw new Error(
-        known ? `Pages of the kind ${known.template} have no look yet` : 'There is no such page',
-      );
+    if (!load) throw new Error(known ? 'website.reason.noLook' : 'website.reason.noPage');
     const page: SitePage = known ?? { ...blankPage(), url: asked };
     return { page, load };
   }

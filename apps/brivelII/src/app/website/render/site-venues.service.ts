@@ -4,6 +4,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
+import { unread } from './loaded';
 
 /** A place where the club plays, with the address of its map. */
 export type SiteVenue = EventVenue & { mapUrl: string };
@@ -18,7 +19,7 @@ export class SiteVenuesService {
     const ids = data.locations ?? [];
     if (!ids.length) return [];
     const known = await this.events.getEventFixtureAddresses();
-    if (!known) throw new Error('The venues could not be read');
+    if (!known) throw unread('The venues');
     return ids.flatMap((id) => {
       const venue = known.find(({ addressId }) => addressId === id);
       return venue ? [{ ...venue, mapUrl: this.utils.setUpTheMap(venue, true, club) }] : [];

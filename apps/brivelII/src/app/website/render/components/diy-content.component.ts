@@ -14,7 +14,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { ContentBlock, PageLayout } from '@common/wire/website';
 import { isMissing, SiteFilesReader } from '../../data/site-files';
 import { videoOf } from '../../data/site-video';
-import { loaded } from '../loaded';
+import { loaded, unread } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { cssPicture, outside, pageAddress, safeColour } from '../site-address';
@@ -170,7 +170,7 @@ export class DIYContentComponent extends SitePageComponent {
       return JSON.parse(await this.files.readText(this.club(), `${srcUrl}.json`)) as PageLayout;
     } catch (error) {
       if (isMissing(error)) return undefined;
-      throw new Error('The text of the page could not be read');
+      throw unread('The text of the page');
     }
   }
 
