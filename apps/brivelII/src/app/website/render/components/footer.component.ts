@@ -54,7 +54,9 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
           <img [attr.src]="forecastPicture" alt="" />
         </a>
       }
-      <p class="footer-end">{{ sportName() }} · © {{ year }} {{ currentClub().title }}</p>
+      <p class="footer-end">
+        {{ isProduct() ? '' : sportName() + ' · ' }}© {{ year }} {{ currentClub().title }}
+      </p>
     </footer>
   `,
 })
