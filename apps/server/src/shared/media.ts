@@ -69,11 +69,12 @@ const workTakes = 1500;
 export const mediaHandlers: Handlers<MediaMethods> = {
   getClubMedia: (_, session) => {
     insist(managesMedia(session), 'Only those who look after the club’s media can see all of it');
-    return { clubMedia: itemsOf(session) };
+    return { clubMedia: itemsOf(session).filter(isUploaded) };
   },
   getUserClubMedia: ({ userAccountId }, session) => {
     insist(session.speaksFor(userAccountId) || managesMedia(session), 'These are another member’s');
-    return { userClubMedia: itemsOf(session).filter((item) => item.userAccountId === userAccountId) };
+    const own = (item: ClubMedia) => item.userAccountId === userAccountId;
+    return { userClubMedia: itemsOf(session).filter(isUploaded).filter(own) };
   },
 
   editClubMedia: ({ clubMediaId, tags, originalFileName, caption }, session) => {
@@ -182,6 +183,9 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     return { clubMedia: { ...item, destClubMedia: { ...destClubMedia } } };
   },
 };
+
+/** What was made of a post lies with that post. */
+const isUploaded = ({ originalFileLocation }: ClubMedia) => !originalFileLocation.includes('/posts/');
 
 const isVideo = ({ mimeType }: ClubMedia) => mimeType.startsWith('video/');
 

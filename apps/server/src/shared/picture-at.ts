@@ -5,6 +5,7 @@ import { File, insist } from '../handlers';
 import { stockImage } from '../sign-up/stock-images';
 import type { World } from '../world';
 import { mediaOf } from './media';
+import { demoFilm } from './reels';
 import { storageOf } from './storage';
 
 /** The picture at an address of this server. Nothing is fetched from elsewhere. */
@@ -12,6 +13,8 @@ export async function pictureAt(world: World, address: string): Promise<File> {
   const path = decodeURIComponent(new URL(address, 'http://local').pathname);
   const [, file] = /^\/storage\/(.*)$/.exec(path) ?? [];
   const [, stock] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
+  const film = /^\/media\/films\/(\w+)\.mp4$/.exec(path)?.[1];
+  if (film) return demoFilm(film);
   if (path === '/bweb/21/img/blank.png') return new File('image/svg+xml', blank);
   return file ? stored(world, file) : stock ? stockImage(stock) : drawn(world, path.replace('/media/', ''));
 }

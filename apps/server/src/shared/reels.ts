@@ -36,6 +36,14 @@ const reels: [title: string, type: string, film: string, kind: SceneKind, story:
   ],
 ];
 
+export function demoFilm(name: string): File {
+  insist(
+    reels.some(([, , film]) => film === name),
+    'There is no such film',
+  );
+  return new File('video/mp4', readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url)));
+}
+
 export const reelPaths: Paths = {
   'GET /bweb/21/brivelReels.json': () =>
     reels.map(([title, type, , , shortStory], index) => ({
@@ -49,17 +57,13 @@ export const reelPaths: Paths = {
       ...(index % 2 === 0 && { helpLink: '/features' }),
     })),
   'GET /drills/Sketch/GetEmbedableTempUrl.do': ({ query }) => {
+    if (query.get('opc'))
+      return { expiringUrl: 'media/films/match.mp4', mp4LowExpiringUrl: 'media/films/match.mp4' };
     const reel = reels[Number(query.get('cpId')) - 7001];
     insist(reel, 'There is no such reel');
     return { optimisedMp4: `media/films/${reel[2]}.mp4` };
   },
-  'GET /media/films/': ({ rest }) => {
-    insist(
-      reels.some(([, , film]) => rest === `${film}.mp4`),
-      'There is no such film',
-    );
-    return new File('video/mp4', readFileSync(new URL(`../demo/films/${rest}`, import.meta.url)));
-  },
+  'GET /media/films/': ({ rest }) => demoFilm(rest.replace(/\.mp4$/, '')),
   'GET /media/reels/': async ({ rest }) => {
     const [, index = '', size = ''] = /^(\d+)\/([abc])\.png$/.exec(rest) ?? [];
     const reel = reels[Number(index)];

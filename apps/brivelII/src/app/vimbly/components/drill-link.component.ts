@@ -8,6 +8,7 @@ import { Environment } from '@common/environment';
 import type { VimblyMediaSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DrillLinkService } from '../data/drill-link.service';
+import { VimblyBuilderUtilsService } from '../data/vimbly-builder-utils.service';
 
 /** A film's address is good for so long. */
 const EXPIRES = 840_000;
@@ -39,6 +40,7 @@ export class DrillLinkComponent {
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
   private readonly drills = inject(DrillLinkService);
+  private readonly utils = inject(VimblyBuilderUtilsService);
 
   readonly data = input.required<VimblyMediaSectionData>();
   readonly changed = output<Partial<VimblyMediaSectionData>>();
@@ -63,7 +65,11 @@ export class DrillLinkComponent {
     const address = data?.values.drillUrl.trim();
     if (role !== 'go' || !address) return;
     const found = await this.loader.withLoader(() => this.drills.find(address)).catch(() => undefined);
-    if (found) this.changed.emit({ drill: undefined, session: undefined, vodix: undefined, ...found });
-    else void this.toasts.presentToast('Vimbly.builder.components.media.noDrill');
+    if (!found) return void this.toasts.presentToast('Vimbly.builder.components.media.noDrill');
+    const film = await this.utils.getUrl(found);
+    this.changed.emit({
+      ...{ drill: undefined, session: undefined, vodix: undefined, ...found },
+      ...(film.includes('.mp4') && { filePathMp4: film, expiryStartTime: Date.now() }),
+    });
   }
 }

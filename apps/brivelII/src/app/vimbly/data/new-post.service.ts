@@ -83,7 +83,10 @@ export class NewPostService {
 
   private async sections(type: VimblyPostType, start: StartData): Promise<VimblySection[]> {
     const media = this.media(type, start.clubMedia);
-    const branding: VimblySection = { type: 'Branding', data: {} };
+    const branding: VimblySection = {
+      type: 'Branding',
+      data: type === 'squad' ? { background: 'secondary' } : {},
+    };
     const sponsors: VimblySection = {
       type: 'Sponsors',
       data: { showSponsors: false, sponsorPlacement: 'Static', sponsorsList: [] },

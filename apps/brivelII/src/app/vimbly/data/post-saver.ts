@@ -59,6 +59,10 @@ export class PostSaver {
     return this.running;
   }
 
+  get isSaved(): boolean {
+    return !this.hasChange && !this.running;
+  }
+
   /** Saves until nothing is left. A new post that nobody touched is saved when it needs its id. */
   async saveAll(needsId = false): Promise<boolean> {
     await this.running;

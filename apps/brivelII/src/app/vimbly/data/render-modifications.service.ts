@@ -11,6 +11,7 @@ import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type {
   EventInfoModifications,
+  VimblyBrandingData,
   VimblyEventEntry,
   VimblyEventInfoData,
   VimblyLayoutData,
@@ -43,7 +44,7 @@ export class RenderModificationsService {
       output_format: post.playMode === 'play' ? 'mp4' : 'png',
       'clubName.text': club.title,
       'clubCrest.source': club.branding.logo ? this.absolute(club.branding.logo) : '',
-      ...colours(data('Branding')?.colours),
+      ...branding(post, data('Branding')),
       ...this.layout(data('Layout')),
       ...this.match(data('EventInfo')),
       ...this.events(data('Events')),
@@ -208,7 +209,10 @@ export class RenderModificationsService {
     const data = sectionOf(post, 'Media')?.data;
     if (!data) return {};
     if (data.multipleMaxLength) return this.mediaList(data, forPreview);
-    const { mediaPlacement, clubMedia, mediaSettings, showAsPolaroid } = data;
+    const { mediaPlacement, clubMedia, mediaSettings, showAsPolaroid, filePathMp4 } = data;
+    if (filePathMp4 && !clubMedia) {
+      return { 'Media.visible': 'true', 'Media.source': this.absolute(filePathMp4), 'Media.type': 'video' };
+    }
     const visible = (media: boolean, background: boolean) => ({
       'Media.visible': String(media),
       'BackgroundImage.visible': String(background),
@@ -288,20 +292,17 @@ export class RenderModificationsService {
 const isGoal = ({ event }: MatchStatistic) => ['goal', 'penalty'].includes(event?.keyName ?? '');
 const round = (value: number) => Math.round(value * 100) / 100;
 
-const colours = (of?: {
-  primary: string;
-  primaryContrast: string;
-  secondary: string;
-  secondaryContrast: string;
-}): Changes =>
-  of
-    ? {
-        'primary.fill_color': of.primary,
-        'primaryContrast.fill_color': of.primaryContrast,
-        'secondary.fill_color': of.secondary,
-        'secondaryContrast.fill_color': of.secondaryContrast,
-      }
-    : {};
+function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Changes {
+  const { colours, background = 'white', showStripes } = data;
+  if (!colours) return {};
+  const own: Record<string, string> = { primary: colours.primary, secondary: colours.secondary };
+  const chosen = own[background] ?? { white: '#ffffff', black: '#0d100e' }[background];
+  return {
+    ...Object.fromEntries(Object.entries(colours).map(([name, colour]) => [`${name}.fill_color`, colour])),
+    ...(type === 'squad' && { 'Background.fill_color': chosen }),
+    ...(showStripes === false && { 'Stripes.visible': 'false' }),
+  };
+}
 
 /** One after another. */
 function captionRows(captions: readonly { caption: string; duration: number; height: number }[]) {

@@ -32,12 +32,13 @@ export class RenderingService {
     club: ClubRecord,
     title: string,
     time = post.imageTimeoffset,
+    max_width = 1080,
   ): Promise<VimblyPost> {
     const isVideo = post.playMode === 'play';
     const request = new RenderRequest({
       ...this.fields(post, club),
       output_format: isVideo ? 'mp4' : 'png',
-      max_width: 1080,
+      max_width,
       snapshot_time: `${time} s`,
     });
     const { vimblyPost } = await this.wss.request('vimblyGenerate', {

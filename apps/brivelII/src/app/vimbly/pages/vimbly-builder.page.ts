@@ -7,6 +7,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -18,6 +20,7 @@ import type { VimblyPost, VimblySection, VimblySectionType } from '@common/wire/
 import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
+import { drillText } from '../data/drill-text';
 import { PostSaver } from '../data/post-saver';
 import { RenderModificationsService } from '../data/render-modifications.service';
 import { RenderingService, templateOf } from '../data/rendering.service';
@@ -57,6 +60,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly language = inject(LanguageService);
   private readonly actions = inject(UserActionService);
   private readonly vimbly = inject(VimblyService);
+  private readonly info = inject(MoreInfoService);
+  private readonly utils = inject(GeneralUtilsService);
 
   /** The post that is open. */
   readonly socialPostUpdater = input.required<PostUpdater>();
@@ -68,7 +73,14 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   );
   protected readonly template = computed(() => templateOf(this.post()));
   /** Where a picture is taken, in seconds. */
-  protected readonly imageTime = computed(() => this.post().imageTimeoffset);
+  protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
+  private readonly editedImageTimeoffset = signal<number | undefined>(undefined);
+  /** What becomes of a drill. */
+  protected readonly drillReelType = signal<'Reel' | 'Cover' | 'DrillEmail'>('Reel');
+  protected readonly drillText = computed(() => {
+    const media = sectionOf(this.post(), 'Media')?.data;
+    return media && drillText(media, this.utils.getSportNameFromSportCodeId);
+  });
   protected readonly visibleSections = computed(() => this.post().sections.filter(({ hidden }) => !hidden));
   protected readonly caption = computed(() => this.renderCaption());
   protected readonly scale = signal('');
@@ -160,6 +172,19 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     if (playMode !== this.post().playMode) this.change({ playMode });
   }
 
+  /** A cover is the first picture of the reel. */
+  protected setCoverReel(kind: 'Reel' | 'Cover' | 'DrillEmail'): void {
+    this.drillReelType.set(kind);
+    this.editedImageTimeoffset.set(kind === 'Cover' ? 0.01 : undefined);
+    if (kind === 'Cover') this.setPlayMode('imagePause');
+  }
+
+  protected showDrillText(event: Event): void {
+    event.stopPropagation();
+    const text = this.drillText();
+    if (text) void this.info.moreInfo(event, { ...text, cssClass: 'more-info-contact-popover large' });
+  }
+
   protected onSizeChange({ width, height }: { width: number; height: number }): void {
     const share = this.post().format === 'Reel' ? height / 1280 : width / 1080;
     this.scale.set(`${Math.round(share * 100)}%`);
@@ -179,7 +204,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         this.fail(this.saver().problem());
         return;
       }
-      await this.rendering.generate(this.post(), this.currentClub(), this.caption());
+      const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
+      await this.rendering.generate(this.post(), this.currentClub(), this.caption(), this.imageTime(), width);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.fail(error.message);
@@ -217,6 +243,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** Saves what isn't saved yet. False when the person stays to try again. */
   private async finish(): Promise<boolean> {
     const saver = this.saver();
+    if (saver.isSaved) return true;
     const isDone = await this.loader
       .withLoader(() => saver.saveAll())
       .catch((error: unknown) => {

@@ -1,0 +1,82 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { Environment } from '@common/environment';
+import { firstValueFrom } from 'rxjs';
+
+/** What a drill of the library says about its film. */
+export interface Drill {
+  oldPracticeCode?: string;
+  customPracticeId?: number;
+  videoThumbnail?: string | null;
+  customType?: string;
+  mimeType?: string;
+  transcodingStatus?: string;
+  baseDir?: string;
+  fileName?: string;
+  fileType?: string;
+}
+
+/** Below that a file is no film but the word that there is none. */
+const SMALLEST_FILM = 1000;
+const withPicture = ['ADUP', 'VMP4', 'CHLK', 'ANIM'];
+
+/** Small rules that the sections of the builder share. */
+@Injectable({ providedIn: 'root' })
+export class VimblyBuilderUtilsService {
+  private readonly http = inject(HttpService);
+
+  isCaptain({ roleInTeam = '' }: { roleInTeam?: string }): boolean {
+    return roleInTeam.includes('Captain') && !roleInTeam.includes('Vice');
+  }
+
+  /** "Haddad (GK)" with the part in brackets in light letters. */
+  styleSplitIfExtras(text: string): string {
+    const at = text.indexOf('(');
+    return at < 0 ? text : `${text.slice(0, at)}[weight 300]${text.slice(at)}[/weight]`;
+  }
+
+  async getUrl({ drill }: { drill?: Drill }, isLow = false): Promise<string> {
+    return drill ? this.getFile(drill, isLow) : '';
+  }
+
+  /** The address of a drill's film, or of its picture where there is no film. */
+  async getFile(drill: Drill, isLow = false): Promise<string> {
+    const { baseDir = '', fileName = '', fileType = '' } = drill;
+    const embedded = await this.embedded(drill, isLow);
+    if (embedded) return embedded;
+    const folder = Environment.mediaHost + baseDir;
+    for (const path of ['/mp4/master/', '/mp4/']) {
+      const address = `${folder}${path}${fileName}.mp4`;
+      if (await this.isFilm(address)) return address;
+    }
+    return `${folder}/thumbs/${fileName}${withPicture.includes(fileType) ? '.png' : '.gif'}`;
+  }
+
+  private async embedded(drill: Drill, isLow: boolean): Promise<string | undefined> {
+    const { oldPracticeCode = '', customPracticeId = '', videoThumbnail, customType, mimeType } = drill;
+    const isOptimised =
+      !!oldPracticeCode ||
+      (!!videoThumbnail && !!customType?.includes('AWSU') && !!mimeType?.includes('video')) ||
+      !!drill.transcodingStatus?.includes('202');
+    const query = new URLSearchParams({
+      opc: oldPracticeCode,
+      cpId: oldPracticeCode ? '' : String(customPracticeId),
+      em: '15',
+      optimisedVersions: String(isOptimised),
+    });
+    const address = `/drills/Sketch/GetEmbedableTempUrl.do?${query}`;
+    const asked = this.http.get<{ expiringUrl?: string; mp4LowExpiringUrl?: string } | null>(address);
+    const answer = await firstValueFrom(asked).catch(() => undefined);
+    return answer?.expiringUrl && (isLow ? answer.mp4LowExpiringUrl : answer.expiringUrl);
+  }
+
+  /** Its first part is enough to know. */
+  private async isFilm(address: string): Promise<boolean> {
+    try {
+      const answer = await fetch(address, { headers: { range: `bytes=0-${SMALLEST_FILM}` } });
+      return answer.ok && (await answer.arrayBuffer()).byteLength > SMALLEST_FILM;
+    } catch {
+      return false;
+    }
+  }
+}
