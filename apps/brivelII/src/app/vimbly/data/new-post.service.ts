@@ -2,8 +2,9 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { isDrafted, isSelected } from '@common/events';
+import { isDrafted, isSelected, startOf } from '@common/events';
 import { templateId, type Theme } from '@common/posts/templates';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -17,7 +18,11 @@ import type {
   VimblySection,
   VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
+import { firstValueFrom } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
+
+/** Milliseconds. */
+const PATIENCE = 1500;
 
 /** With what a new post begins. */
 export interface StartData {
@@ -46,6 +51,7 @@ export class NewPostService {
   private readonly events = inject(EventFixtureService);
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
+  private readonly library = inject(ClubMediaService);
 
   async make(
     type: VimblyPostType,
@@ -82,7 +88,8 @@ export class NewPostService {
   }
 
   private async sections(type: VimblyPostType, start: StartData): Promise<VimblySection[]> {
-    const media = this.media(type, start.clubMedia);
+    const photo = type === 'result' && start.event ? await this.photoOf(start.event) : undefined;
+    const media = this.mediaSection(type, start.clubMedia ?? photo);
     const branding: VimblySection = {
       type: 'Branding',
       data: type === 'squad' ? { background: 'secondary' } : {},
@@ -151,7 +158,7 @@ export class NewPostService {
     }
   }
 
-  private media(type: VimblyPostType, clubMedia?: ClubMedia): VimblySection {
+  private mediaSection(type: VimblyPostType, clubMedia?: ClubMedia): VimblySection {
     if (type === 'polaroidReel') {
       const first = {
         clubMedia,
@@ -172,6 +179,23 @@ export class NewPostService {
         durationMax: 10,
       },
     };
+  }
+
+  /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
+  private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
+    const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
+    const asked = async () =>
+      (await firstValueFrom(this.library.allMediaSub())) ?? (await this.library.refreshMedia()).clubMedia;
+    const all = await Promise.race([asked().catch(() => undefined), late]);
+    const photos = (all ?? [])
+      .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
+      .sort((one, other) => other.created - one.created);
+    const shows = (item: ClubMedia, type: string, ids: number[]) =>
+      item.resourceTags.some(({ targetType, targetId }) => targetType === type && ids.includes(targetId));
+    return (
+      photos.find((item) => shows(item, 'EVENT_FIXTURE', [eventFixtureId])) ??
+      photos.find((item) => item.created > startOf(event) && shows(item, 'CONTACT_LABEL', contactLabelIds))
+    );
   }
 
   /** Who plays, as far as that is known. */

@@ -7,8 +7,10 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
 import { mergePosts, sentPost } from '@common/posts/merge-posts';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { BehaviorSubject, defer, type Observable } from 'rxjs';
@@ -23,6 +25,7 @@ const DELETED = 'Successfully deleted VimblyPost';
 /** What people make for the club's social media. */
 @Injectable({ providedIn: 'root' })
 export class VimblyPostsService {
+  private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
   private readonly cache = inject(SocketSubjectCacheService);
   private readonly alerts = inject(AlertsService);
@@ -50,6 +53,19 @@ export class VimblyPostsService {
       const list = this.list(authorId, dravoVoucherId);
       if (refresh || !list.value) void this.findVimblyPosts(authorId, dravoVoucherId);
       return list;
+    });
+  }
+
+  /** The person's own in this club, of which something was made. */
+  async generatedPosts(): Promise<(VimblyPost & { directory: string; thumbnailFileName: string })[]> {
+    const { userAccountId } = this.account.getCurrentUser();
+    const { dravoVoucherId } = this.account.clubService.getCurrentClub();
+    const posts = await firstKnown(this.allSocialPostsSub(userAccountId, dravoVoucherId));
+    return posts.flatMap((post) => {
+      const { directory, thumbnailFileName, generatedClubMedia } = post;
+      return directory && thumbnailFileName && generatedClubMedia
+        ? [{ ...post, directory, thumbnailFileName }]
+        : [];
     });
   }
 
