@@ -31,7 +31,10 @@ test('the server draws an event in the name of a member, whom the address names'
   const event = events.find(({ opponent }) => opponent === 'Hillside Rovers');
   const who = new URLSearchParams({
     ...{ pr: 'true', e: 'order', clubCode: 'saltmarsh' },
-    ...{ uaId: String(userAccountId), userHash: world.userHash(userAccountId) },
+    ...{
+      uaId: String(userAccountId),
+      userHash: world.issuePass({ userAccountId, club: 'saltmarsh', eventFixtureId: event?.eventFixtureId }),
+    },
   });
   await page.goto(`/app/events/open/${event?.eventFixtureId}?${who}`);
   await expect(page.getByText('Hillside Rovers')).toBeVisible({ timeout: 40_000 });

@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { providerOf } from '../../apps/server/src/payments/checkout/provider';
-import { walletOf } from '../../apps/server/src/payments/checkout/wallet';
+import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
@@ -79,7 +79,8 @@ test('a card that is refused leaves the payment due, and another card pays it', 
     expYear: 2040,
     cvc: '123',
   });
-  walletOf(world)(world.personNamed('Noor Haddad').userAccountId, true).add(empty);
+  const noor = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
+  ownWallet(noor, true).add(empty);
 
   await page.goto('/app/payments');
   await payByCard(page);

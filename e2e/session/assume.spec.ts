@@ -1,3 +1,4 @@
+import { linkFor } from '../../apps/server/src/passes';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -14,12 +15,13 @@ test('a window shows the app as a member sees it, and the other stays as it was'
   await page.goto('/app/dashboard');
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const userHash = server.world.issuePass(linkFor('assume', userAccountId, 'tern'));
   const window = await context.newPage();
-  await window.goto(link(userAccountId, server.world.userHash(userAccountId)));
+  await window.goto(link(userAccountId, userHash));
   await expect(window.getByText('Welcome Noor')).toBeVisible();
   await expect(window.locator('.band').first()).toContainText('Tern Point');
   await window.goBack().catch(() => undefined);
-  expect(window.url()).not.toContain(server.world.userHash(userAccountId));
+  expect(window.url()).not.toContain(userHash);
 
   await page.reload();
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
@@ -27,7 +29,7 @@ test('a window shows the app as a member sees it, and the other stays as it was'
 
 test('an old link only says so', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  await page.goto(link(userAccountId, server.world.userHash(userAccountId), Date.now() - 360_000));
+  await page.goto(link(userAccountId, 'old', Date.now() - 360_000));
   await expect(page.getByText('The secure link has timed out')).toBeVisible();
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
 });

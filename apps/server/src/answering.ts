@@ -12,6 +12,12 @@ export interface Received {
   fields: Record<string, unknown>;
 }
 
+/** Who a connection has proven, and by what. */
+export interface Proven {
+  userId: number;
+  credential?: string;
+}
+
 /** What a test does to the next answer of a method. */
 export interface Trouble {
   /** Milliseconds to wait before the request is handled. */
@@ -60,20 +66,14 @@ export class Answering {
   /** The person that an id and hash prove, or 0. */
   prove(userAccountId: unknown, userHash: unknown): number {
     const id = Number(userAccountId);
-    return this.world.accounts.has(id) && userHash === this.world.userHash(id) ? id : 0;
-  }
-
-  /** A method may ask about another person by `userAccountId`; the hash is still that of who asks. */
-  owner(userHash: unknown, asked: Record<string, unknown>, connection?: { userId: number }): number {
-    const people = [asked['userAccountId'], connection?.userId, ...this.world.accounts.keys()];
-    return Number(people.find((id) => this.prove(id, userHash)) ?? 0);
+    return id && this.world.ownerOf(String(userHash)) === id ? id : 0;
   }
 
   /** Gives the answer's frame, or nothing when it got lost. What it causes is not pushed to its `origin`. */
   async answer(
     asked: Record<string, unknown>,
-    connection?: { userId: number },
-    origin: { userId: number } | undefined = connection,
+    connection?: Proven,
+    origin: Proven | undefined = connection,
   ): Promise<string | undefined> {
     const { method, club: named, metadata, userHash, ...others } = asked;
     const fields = Object.fromEntries(Object.entries(others).filter(([name]) => !envelope.has(name)));
@@ -86,20 +86,23 @@ export class Answering {
     if (typeof method !== 'string') {
       return reply({ responseType: 'error', responseMessage: 'A request names its method' });
     }
-    const pass = this.world.passFor(String(userHash || asked['apiKey']));
+    const credential = String(userHash || asked['apiKey'] || connection?.credential || '');
+    const pass = this.world.passFor(credential);
+    // A method may ask about another person by `userAccountId`; the credential is still that of who asks.
     const userId =
-      pass?.userAccountId ?? (userHash ? this.owner(userHash, asked, connection) : (connection?.userId ?? 0));
+      pass?.userAccountId ?? (userHash ? this.world.ownerOf(String(userHash)) : (connection?.userId ?? 0));
     if (userHash && !userId) {
       return reply({ responseType: 'error', responseMessage: 'Please sign in again' });
     }
-    if (pass && !admits(pass, method, club)) {
+    const handler = this.handlers.get(method);
+    if (pass && !admits(pass, method, club, handler && audienceOf(handler))) {
       return reply({
         responseType: 'error',
         responseMessage: 'This page may only show what it was made for',
       });
     }
     // A pass proves nobody: what it asks without its credential is refused.
-    if (connection && userId && !pass) connection.userId = userId;
+    if (connection && userId && !pass) Object.assign(connection, { userId, credential });
 
     const trouble = this.troubles.get(method)?.shift();
     this.received.push({ method, club, userAccountId: userId, fields });
@@ -112,7 +115,8 @@ export class Answering {
     if (!answer) {
       // Nobody keeps from others what they cause by naming the others' connection.
       const own = origin?.userId === userId ? origin : undefined;
-      answer = this.handle(method, fields, new Session(this.world, userId, club, own)).then(reply);
+      const session = new Session(this.world, userId, club, own, credential, pass);
+      answer = this.handle(method, fields, session).then(reply);
       if (uuid) void this.remember(key, answer);
     }
     const text = await answer;

@@ -10,6 +10,8 @@ export interface Connection {
   socket: WebSocket;
   /** 0 until the person is proven. */
   userId: number;
+  /** By which they were. */
+  credential: string;
   /** A browser that shows a QR code waits on it to be signed in. */
   qrId: string;
   /** The name that the app gave it, by which it knows the pushes that it caused. */
@@ -37,6 +39,11 @@ export class Connections {
     // Without a listener a taken port would end the process here, before main.ts can say so.
     server.on('error', () => undefined);
     world.devicesOf = (id) => [...this.open].filter(({ userId }) => userId === id).map(({ uuid }) => uuid);
+    world.cutOff = (credential) => {
+      for (const connection of this.open) {
+        if (connection.credential === credential) Object.assign(connection, { userId: 0, credential: '' });
+      }
+    };
     world.deliver = ({ method, club, data, userIds, qrId, except }) => {
       const { uuid: originUuid } = (except ?? {}) as Partial<Connection>;
       const frame: Frame = {
@@ -62,9 +69,11 @@ export class Connections {
   private welcome(socket: WebSocket, { url = '', headers }: IncomingMessage) {
     const query = new URLSearchParams(url.split('?')[1]);
     const hash = /hash\.(\w+)/.exec(headers['sec-websocket-protocol'] ?? '')?.[1];
+    const userId = this.answering.prove(query.get('userId'), hash);
     const connection: Connection = {
       socket,
-      userId: this.answering.prove(query.get('userId'), hash),
+      userId,
+      credential: (userId && hash) || '',
       qrId: query.get('qrId') ?? '',
       uuid: query.get('uuid') ?? '',
     };

@@ -1,4 +1,5 @@
 import type { Method } from '@common/wire/wire';
+import type { Audience } from './handlers';
 import type { Pass } from './world';
 
 /** What a club's calendar needs. */
@@ -18,12 +19,34 @@ const drawing: Method[] = [
   'eventFixtureUsers',
   'getContacts',
 ];
+/** Of what belongs to the account and not to one club, all that the app needs to start. */
+const start: Method[] = ['initUser', 'syncAddressBook'];
 
 /** What the pages of a club's website show. */
 const site: Method[] = [...drawing, 'findSitesPages', 'findFeatures', 'getDravoVoucher', 'syncAddressBook'];
 
-export function admits({ club, purpose, eventFixtureId }: Pass, method: string, asked: string): boolean {
-  if (club !== asked || purpose === 'site') return false;
-  const allowed = purpose === 'render' ? site : eventFixtureId ? drawing : calendar;
+const minutes = 60_000;
+const days = 24 * 60 * minutes;
+
+/** How long each kind of link can be opened. People read their mail weeks later, and open the form more than once. */
+const lasts = { registration: 60 * days, assume: 60 * minutes, link: 15 * minutes };
+
+export const linkFor = (purpose: keyof typeof lasts, userAccountId: number, club: string): Pass => ({
+  ...{ purpose, userAccountId, club, until: Date.now() + lasts[purpose] },
+});
+
+/** Whether somebody sits there, and not a page that shows something to all. */
+export const isPersonal = ({ purpose }: Pass): boolean => purpose === 'registration' || purpose === 'assume';
+
+export function admits(pass: Pass, method: string, asked: string, audience: Audience | undefined): boolean {
+  const { club, purpose, eventFixtureId } = pass;
+  // Before the app knows the clubs it can't name one.
+  if (method === 'initUser') return isPersonal(pass);
+  if (club && club !== asked) return false;
+  if (isPersonal(pass)) {
+    return start.includes(method as Method) || audience === 'member' || audience === 'waiting';
+  }
+  if (purpose && purpose !== 'render') return false;
+  const allowed = purpose ? site : eventFixtureId ? drawing : calendar;
   return allowed.includes(method as Method);
 }

@@ -37,8 +37,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       const fields = fieldsOf(request.headers['content-type'] ?? '', body);
       const who = { ...Object.fromEntries(query), ...fields };
       const [, bearer = ''] = /^Bearer (.+)$/.exec(request.headers.authorization ?? '') ?? [];
-      const credential = bearer || who['userHash'];
-      const userId = credential ? answering.owner(credential, who) : 0;
+      const userId = world.ownerOf(bearer || who['userHash'] || '');
       const origin = `http://${request.headers.host}`;
       const { range } = request.headers;
       await answerPath(response, pathname, path.answer, range, {

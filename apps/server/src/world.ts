@@ -1,4 +1,4 @@
-import { createHmac, randomInt, randomUUID } from 'node:crypto';
+import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Method, Push } from '@common/wire/wire';
 import { seedClubs } from './demo/clubs';
@@ -68,20 +68,30 @@ export interface Member {
   /** Who answers and pays for this member. */
   guardianIds: number[];
   joined: number;
+  /**
+   * What the club typed of somebody who had an account already. Until they open the club it knows nothing else of them
+   * and changes nothing else: anybody can make a club and enter anybody there.
+   */
+  entered?: Account;
   /** Not accepted yet: sees nothing of the club but the waiting room. */
   waiting?: { since: number; teamId: number; message: string };
   edited: number;
 }
 
-/** What is done with a credential that isn't a person's own: it holds for one club and one purpose. */
+/**
+ * What a credential is for that isn't a device's own: `site` tells the sites server who publishes, `render` lets the app
+ * draw the pages for it, `registration` is in mailed links to the club's form, `assume` shows an administrator the app as a member sees it, and `link` does
+ * nothing but name a member to a phone that scans its code. What a page draws has none.
+ */
+export type Purpose = 'site' | 'render' | 'registration' | 'assume' | 'link';
+
+/** A credential for one member, one club and one purpose. */
 export interface Pass {
   userAccountId: number;
+  /** Empty when the product's own people look into all clubs of somebody. */
   club: string;
-  /**
-   * `site` lets the sites server know who publishes, and `render` lets the app draw the pages for it. Else it shows the
-   * club's calendar to anybody on the web.
-   */
-  purpose?: 'site' | 'render';
+  /** Without one a page shows the club's calendar to anybody on the web, or an event. */
+  purpose?: Purpose;
   /** The one event to draw, with who plays. */
   eventFixtureId?: number;
   /** When it ends; without it, it lasts until it is withdrawn. */
@@ -115,6 +125,10 @@ export class World {
 
   private readonly key: string;
   private readonly hashes = new Map<number, string>();
+  private readonly owners = new Map<string, number>();
+  private readonly ended = new Set<string>();
+  /** Set by the server: lets go of the connections that a credential has proven. */
+  cutOff: (credential: string) => void = () => undefined;
   private readonly passes = new Map<string, Pass>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
@@ -156,7 +170,9 @@ export class World {
     this.accounts.set(userAccountId, account);
     // With the address in it, nobody who signed up before a restart becomes another who then gets the same id.
     const credential = createHmac('sha256', this.key).update(`${userAccountId} ${account.email}`);
-    this.hashes.set(userAccountId, credential.digest('hex'));
+    const hash = credential.digest('hex');
+    this.hashes.set(userAccountId, hash);
+    this.owners.set(hash, userAccountId);
     return account;
   }
 
@@ -169,12 +185,41 @@ export class World {
     return found;
   }
 
-  /** The credential of an account. Only its owner may get it, so it isn't a field that could slip out. */
+  /**
+   * What all devices of an account had in common before each got a credential of its own. It still holds, so that
+   * nobody is signed out, and is exchanged when the app starts. It is handed out no more.
+   */
   userHash(userAccountId: number): string {
     return this.hashes.get(userAccountId) ?? '';
   }
 
-  /** The credential of a page that shows something in a member's name, and may do no more than that. */
+  /** A credential for the device on which somebody has just signed in. It ends when they log out there. */
+  signIn(userAccountId: number): string {
+    const name = `${userAccountId}_${randomBytes(16).toString('hex')}`;
+    return `${name}_${this.seal(userAccountId, name)}`;
+  }
+
+  signOut(credential: string): void {
+    if (this.owners.has(credential)) return;
+    this.ended.add(credential);
+    this.cutOff(credential);
+  }
+
+  /** Whose own credential it is, or 0. */
+  ownerOf(credential: string): number {
+    const [, name = '', id, seal] = /^((\d+)_[\da-f]{32})_([\da-f]{64})$/.exec(credential) ?? [];
+    const userAccountId = Number(id);
+    const holds = seal && this.accounts.has(userAccountId) && seal === this.seal(userAccountId, name);
+    if (holds) return this.ended.has(credential) ? 0 : userAccountId;
+    return this.owners.get(credential) ?? 0;
+  }
+
+  /** Of the account, so that it stays valid over a restart, but not for who gets the same id then. */
+  private seal(userAccountId: number, name: string): string {
+    return createHmac('sha256', this.userHash(userAccountId)).update(name).digest('hex');
+  }
+
+  /** A credential that does no more than its purpose, in the name of a member. */
   issuePass(pass: Pass): string {
     const credential = randomUUID();
     for (const [old, { until = Infinity }] of this.passes) if (until < Date.now()) this.passes.delete(old);
@@ -249,6 +294,29 @@ export class World {
   /** The clubs of a person, also those that did not accept them yet. */
   clubsOf(userAccountId: number): ClubRecord[] {
     return [...this.clubs.values()].filter(({ club }) => this.membership(club, userAccountId));
+  }
+
+  /** Those that the person has opened, and so trusts. */
+  trustedBy(userAccountId: number): Member[] {
+    return this.clubsOf(userAccountId)
+      .map(({ club }) => this.membership(club, userAccountId) as Member)
+      .filter(({ entered }) => !entered);
+  }
+
+  /** A person as this club may know and change them. */
+  personIn(club: string, userAccountId: number): Account | undefined {
+    return this.membership(club, userAccountId)?.entered ?? this.accounts.get(userAccountId);
+  }
+
+  /** Somebody opened the club: it may know them, and the children for whom they answer in a club that knew them before. */
+  opened(club: string, userAccountId: number): void {
+    for (const member of this.members(club)) {
+      const answersFor = () =>
+        this.trustedBy(member.userAccountId).some(({ guardianIds }) => guardianIds.includes(userAccountId));
+      if (!member.entered || !(member.userAccountId === userAccountId || answersFor())) continue;
+      delete member.entered;
+      member.edited = Date.now();
+    }
   }
 
   teamsOf(club: string): Team[] {

@@ -1,4 +1,12 @@
-import type { AddressLabel, Age, ClubRole, Contact, ContactAddress, ContactLabel } from './wire/contacts';
+import type {
+  AddressLabel,
+  Age,
+  AgeGroup,
+  ClubRole,
+  Contact,
+  ContactAddress,
+  ContactLabel,
+} from './wire/contacts';
 
 /** Whether a member left, was deleted, or the club's record of them was. */
 export function isDeletedMember({
@@ -140,14 +148,18 @@ export function isAdult(age: Age): boolean {
   return age === 'Unknown' || age >= 18;
 }
 
-/** For a member's data and mail, who has no known age is one only without guardians. */
-export function isOfAge({
-  dob,
-  guardians,
-  addressBookId,
-}: Pick<Contact, 'dob' | 'guardians' | 'addressBookId'>) {
+/** Of somebody whose date of birth only some may know; all others are sent this in its place. */
+export function ageGroupOf({ dob, ageGroup }: Partial<Pick<Contact, 'dob' | 'ageGroup'>>): AgeGroup {
   const age = ageOf(dob);
-  return age === 'Unknown' ? !relativeIds(guardians, addressBookId).length : isAdult(age);
+  if (age === 'Unknown') return ageGroup ?? 'unknown';
+  return isAdult(age) ? 'adult' : 'under18';
+}
+
+/** For a member's data and mail, who has no known age is one only without guardians. */
+export function isOfAge(contact: Pick<Contact, 'dob' | 'ageGroup' | 'guardians' | 'addressBookId'>) {
+  const group = ageGroupOf(contact);
+  if (group === 'unknown') return !relativeIds(contact.guardians, contact.addressBookId).length;
+  return group === 'adult';
 }
 
 /** The members of one club to whom a member is bound as a guardian or dependant. */
@@ -162,48 +174,13 @@ export function labelsById<Label extends Node>(labels: readonly Label[]): Map<nu
   return new Map(labels.map((label) => [label.contactLabelId, label]));
 }
 
-/** What other members may know of somebody: enough to list, name and reach them in the app. */
-export function withoutDetails(contact: Contact): Contact {
-  const { address, brivelSettings } = contact;
-  const shown: Contact = { ...contact, email: '', mobiles: [], address: shownAddress(address) };
-  if (brivelSettings) shown.brivelSettings = null;
-  for (const field of privateFields) delete shown[field];
-  return shown;
-}
-
-const privateFields = [
-  'phoneNumber',
-  'networkLogins',
-  'notificationSettings',
-  'registrationOptions',
-] as const satisfies (keyof Contact)[];
-
-function shownAddress(address: ContactAddress): ContactAddress {
-  const shown: ContactAddress = {
-    addressId: address.addressId,
-    addressBookId: address.addressBookId,
-    createdTimestamp: address.createdTimestamp,
-    deleted: address.deleted,
-    inactive: address.inactive,
-    invitationDateTimestamp: address.invitationDateTimestamp,
-    contactAccount: address.contactAccount,
-    acceptedById: address.acceptedById,
-  };
-  if (address.position) shown.position = address.position;
-  if (address.photoPermission !== undefined) shown.photoPermission = address.photoPermission;
-  if (address.publicationConsent !== undefined) shown.publicationConsent = address.publicationConsent;
-  if (address.waitingData) shown.waitingData = {};
-  return shown;
-}
-
 /** Whether a member under 18 has nobody in that club who answers for them. */
 export function lacksGuardian(
-  { dob, guardians }: Partial<Pick<Contact, 'dob' | 'guardians'>>,
+  contact: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians'>>,
   addressBookId: number,
 ): boolean {
-  const age = ageOf(dob);
-  const links = Object.values(guardians?.[addressBookId] ?? {});
-  return age !== 'Unknown' && age < 18 && !links.some((link) => link?.guardian);
+  const links = Object.values(contact.guardians?.[addressBookId] ?? {});
+  return ageGroupOf(contact) === 'under18' && !links.some((link) => link?.guardian);
 }
 
 /** A member's number and place on the field, also from the text in which older apps keep them. */

@@ -88,7 +88,7 @@ export class Chats {
       conversationUserId: this.world.nextId('conversationUser'),
       conversationId,
       userAccountId,
-      firstName: this.world.accounts.get(userAccountId)?.firstName ?? '',
+      firstName: this.world.personIn(chat.club, userAccountId)?.firstName ?? '',
       deleted: -1,
       joinedDateTimestamp: time,
       removedDateTimestamp: -1,

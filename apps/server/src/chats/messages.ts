@@ -281,7 +281,7 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
     conversationType: 'Standard',
     creatorId: userId,
     description: 'individual chat',
-    image: world.accounts.get(otherId)?.portraitSource ?? '',
+    image: world.personIn(club, otherId)?.portraitSource ?? '',
   });
   for (const member of chat.members) {
     const isChild = !!world.membership(club, member.userAccountId)?.guardianIds.length;

@@ -7,6 +7,7 @@ import { calendarPaths } from '../events/calendar-file';
 import type { File, PathRequest } from '../handlers';
 import { World } from '../world';
 import { rolesOf } from './roles';
+import { signInChangePaths } from './sign-in-changes';
 
 function setUp() {
   const world = new World();
@@ -42,11 +43,59 @@ it('tells a member no more of others than their right', async () => {
   expect((await reached(administrator)).length).toBeGreaterThan(100);
 
   const userAccountIds = [id('Noor Haddad'), id('Wren Ito')];
-  const { userData } = await ask('Noor Haddad', 'userActivity', { userAccountIds });
+  const { userData } = await ask('Noor Haddad', 'userActivity', { userAccountIds, purpose: 'registration' });
   expect(userData.map(({ identifier }) => !!identifier)).toEqual([true, false]);
   const byMail = { addressBookId: 101, userNames: [world.personNamed('Wren Ito').email] };
   expect(await ask('Noor Haddad', 'getContacts', byMail)).toEqual({ contacts: [] });
   expect((await ask(administrator, 'getContacts', byMail)).contacts).toMatchObject([{ firstName: 'Wren' }]);
+});
+
+it('sends birthdays only to who needs them, and to others whether somebody is a child', async () => {
+  const { ask, world } = setUp();
+  const sami = world.personNamed('Sami Haddad');
+  Object.assign(sami, { occupation: 'Pupil' });
+  const seen = async (name: string) => {
+    const { contacts } = await ask(name, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+    const { userAccountId } = world.personNamed(name);
+    const others = contacts.filter((contact) => contact.userAccountId !== userAccountId);
+    const told = others.filter(({ dob, gender, occupation }) => dob || gender || occupation);
+    return { told, sami: others.find((contact) => contact.userAccountId === sami.userAccountId) };
+  };
+  const stranger = await seen('Tomasz Quill');
+  expect(stranger.told).toEqual([]);
+  expect(stranger.sami).toMatchObject({ dob: null, gender: '', occupation: '', ageGroup: 'under18' });
+  expect(firstNames((await seen('Noor Haddad')).told)).toEqual(['Laila', 'Sami']);
+  for (const name of [coach, 'Bo Li', administrator]) {
+    expect((await seen(name)).sami).toMatchObject({ dob: sami.dob, occupation: 'Pupil' });
+  }
+});
+
+it('changes with what somebody signs in elsewhere, too, only when they confirm it', async () => {
+  const { ask, id, world } = setUp();
+  const noor = world.personNamed('Noor Haddad');
+  const [before, given] = [noor.mobiles, [{ number: '+447700900999', mobileVerified: true }]];
+  const fields = { addressId: 0, addressBookId: 101, targetUserAccountId: noor.userAccountId };
+  const change = { ...fields, updateFields: { mobiles: given } };
+  expect(world.clubsOf(noor.userAccountId).length).toBeGreaterThan(1);
+  expect(await ask(administrator, 'updateProfile', change)).toMatchObject({ toConfirm: true });
+  expect(noor.mobiles).toEqual(before);
+
+  const { to, text } = world.outbox.letters.at(-1)!;
+  expect(to).toBe(noor.email);
+  const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
+  signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest } as PathRequest);
+  expect(noor.mobiles).toEqual(given);
+
+  // Who is in this club only is in its care.
+  const wren = id('Wren Ito');
+  for (const { club } of world.clubsOf(wren)) if (club !== 'saltmarsh') world.leave(club, wren);
+  const mobiles = [{ number: '+447700900998', mobileVerified: false }];
+  await ask(administrator, 'updateProfile', {
+    ...change,
+    targetUserAccountId: wren,
+    updateFields: { mobiles },
+  });
+  expect(world.accounts.get(wren)!.mobiles).toEqual(mobiles);
 });
 
 it('lets only those change a member or a team who may', async () => {

@@ -30,7 +30,8 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const section = parent?.displayAddressBook ? parent.contactLabelId : parent?.parentSectionContactLabelId;
     const moved =
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: section ?? 0 };
-    return { contactLabel: keepLabel(session, { ...before, ...fields, ...moved, name, contactLabelId: id }) };
+    const own = { name, contactLabelId: id, addressBookId: clubRecord.addressBookId };
+    return { contactLabel: keepLabel(session, { ...before, ...fields, ...moved, ...own }) };
   },
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {

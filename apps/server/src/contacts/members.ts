@@ -11,10 +11,12 @@ import type {
 import { attendance } from '../events/events';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { keepText } from '../registration/questions';
+import { linkFor } from '../passes';
 import { checkPassword } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { Contacts, View } from './records';
 import { putOn, rolesOf } from './roles';
+import { changeSignIn } from './sign-in-changes';
 import { directoryOf } from './state';
 
 const HOUR = 3_600_000;
@@ -39,6 +41,8 @@ const managersOnly = [
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
+    // The app asks for it when the person opens the club. A link may have been opened by anybody.
+    if (!session.pass) session.world.opened(session.club, session.userId);
     const view = new View(session);
     const changed = view.contacts
       .all({ deleted: true })
@@ -92,16 +96,19 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { clubAdministators: [...new Set(ids)].flatMap((id) => forSupport(world, id) ?? []) };
   }),
 
-  userActivity: ({ userAccountIds }, session) => ({
+  userActivity: ({ userAccountIds, purpose }, session) => ({
     userData: userAccountIds.flatMap((id) => {
-      const { isSupportUser } = session.user;
-      const isKnown = isSupportUser || session.world.membership(session.club, id);
-      const account = isKnown && session.world.accounts.get(id);
+      const { world, club, user, userId, pass } = session;
+      const isMember = !!world.membership(club, id);
+      const account = isMember || user.isSupportUser ? world.personIn(club, id) : undefined;
       if (!account) return [];
-      const mayActAs = id === session.userId || session.administrator || isSupportUser;
-      const identifier = mayActAs ? { identifier: session.world.userHash(id) } : {};
-      const lastActive = session.world.devicesOf(id).length ? Date.now() : account.lastActive;
-      return [{ userAccountId: id, lastActive, ...identifier }];
+      const isThere = !world.membership(club, id)?.entered && world.devicesOf(id).length > 0;
+      const lastActive = isThere ? Date.now() : account.lastActive;
+      // Nobody gets from a link to other links.
+      const mayHave = !pass && (id === userId || session.administrator || user.isSupportUser);
+      if (!purpose || !mayHave) return [{ userAccountId: id, lastActive }];
+      const identifier = world.issuePass(linkFor(purpose, id, isMember ? club : ''));
+      return [{ userAccountId: id, lastActive, identifier }];
     }),
   }),
 
@@ -112,10 +119,11 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     insist(person.firstName?.trim(), 'A member needs a name');
     const known = findAccount(session, person);
     if (known && world.membership(club, known.userAccountId)) {
-      return { message: `${known.firstName} is already part of this club` };
+      const { firstName } = world.personIn(club, known.userAccountId) as Account;
+      return { message: `${firstName} is already part of this club` };
     }
-    const account = known ?? addAccount(session, person);
-    const member = world.join(club, account.userAccountId);
+    const account = known ? typed(known.userAccountId, person) : addAccount(session, person);
+    const member = world.join(club, account.userAccountId, known && { entered: account });
     const role = rolesOf(world, club).find((known) => known.clubRoleId === clubRoleId);
     if (role && world.teams.get(contactLabelId)?.club === club) putOn(world, member, contactLabelId, role);
     const invited = !person.delayInvite && invite(session, account);
@@ -139,7 +147,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     insist(view.decides(contact), 'You may not invite this member');
     const { invitationDateTimestamp } = contact.address;
     if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
-    const account = world.accounts.get(targetUserAccountId) as Account;
+    const account = world.personIn(club, targetUserAccountId) as Account;
     insist(invite(session, account), 'That did not seem to be a phone number');
     change(session, member, { invitationDateTimestamp: Date.now() });
     return { contact: new Contacts(world, club).contact(member) };
@@ -173,9 +181,11 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   },
 
   updateBrivelSettings: allow('account', ({ brivelSettings, targetUserAccountId }, session) => {
-    const id = targetUserAccountId ?? session.userId;
-    insist(id === session.userId || session.administrator, 'You may not change these settings');
-    const account = session.world.accounts.get(id);
+    const { world, club, userId, pass } = session;
+    const id = targetUserAccountId ?? userId;
+    const isTheirs = id === userId || (session.administrator && world.membership(club, id));
+    insist(isTheirs, 'You may not change these settings');
+    const account = id === userId && !pass ? session.user : world.personIn(club, id);
     insist(account, 'There is no such member');
     Object.assign(account, { brivelSettings, edited: Date.now() });
     return { brivelSettings };
@@ -269,20 +279,21 @@ function findAccount({ world }: Session, { email, mobileNumber }: NewContact): A
 }
 
 function addAccount({ world }: Session, person: NewContact): Account {
-  const { firstName = '', lastName = '', email = '', dob = '', gender = '', mobileNumber } = person;
-  const { occupation = '' } = person;
+  return world.addAccount(profileOf(person));
+}
+
+/** What the club knows of somebody whose account isn't its own. */
+function typed(userAccountId: number, person: NewContact): Account {
+  const nowhere = { countryId: 0, countryName: '', timezoneOffset: 0 };
+  const withoutPicture = { portraitSource: '', hasProfileImage: false };
+  return { ...profileOf(person), ...nowhere, ...withoutPicture, userAccountId, edited: Date.now() };
+}
+
+function profileOf({ mobileNumber, ...person }: NewContact) {
+  const { firstName = '', lastName = '', email = '', dob = '', gender = '', occupation = '' } = person;
   const mobiles = mobileNumber ? [{ number: mobileNumber, mobileVerified: false }] : [];
-  return world.addAccount({
-    firstName,
-    lastName,
-    email,
-    dob,
-    gender,
-    occupation,
-    mobiles,
-    registered: -1,
-    lastActive: -1,
-  });
+  const never = { registered: -1, lastActive: -1 };
+  return { firstName, lastName, email, dob, gender, occupation, mobiles, ...never };
 }
 
 /** Where they live, and what the club notes about them; nothing that would give them rights. */
@@ -316,15 +327,18 @@ function updateWhole(update: ProfileUpdate, session: Session) {
   const email = update.email.trim().toLowerCase();
   const other =
     email &&
+    !member.entered &&
     email !== contact.email.toLowerCase() &&
     [...world.accounts.values()].find(
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
     );
   if (other) return handOver(session, member, other, update.password);
-  const account = world.accounts.get(contact.userAccountId) as Account;
+  const account = world.personIn(club, contact.userAccountId) as Account;
   const edited = Date.now();
-  for (const field of profileFields)
-    Object.assign(account, update[field] != null && { [field]: update[field] });
+  for (const field of profileFields) {
+    if (field !== 'email' && update[field] != null) Object.assign(account, { [field]: update[field] });
+  }
+  const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
   account.edited = edited;
   const country = countries.find(({ id }) => id === update.countryId);
   if (country) Object.assign(account, { countryId: country.id, countryName: country.name });
@@ -334,7 +348,8 @@ function updateWhole(update: ProfileUpdate, session: Session) {
   return {
     userAccountId: contact.userAccountId,
     ...(own ? { lastEdited: edited } : { targetUserAccountId: contact.userAccountId }),
-    contacts: [new Contacts(world, club).contact(member)],
+    ...(toConfirm && { toConfirm }),
+    contacts: [view.show(new Contacts(world, club).contact(member))],
   };
 }
 
@@ -363,7 +378,7 @@ function handOver(session: Session, member: Member, other: Account, password = '
   }
   return {
     userAccountId,
-    ...(isOwn ? { userHash: world.userHash(userAccountId) } : { targetUserAccountId: userAccountId }),
+    ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),
     contacts: [new Contacts(world, club).contact(joined)],
   };
 }
@@ -372,8 +387,9 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
   const { world, club, userId } = session;
   const { member, contact, view } = target(session, targetUserAccountId);
   insist(session.speaksFor(targetUserAccountId) || view.decides(contact), 'You may not change this profile');
-  const account = world.accounts.get(targetUserAccountId) as Account;
+  const account = world.personIn(club, targetUserAccountId) as Account;
   const { address, brivelSettings, notificationSettings, mobiles } = fields;
+  let toConfirm = false;
   if (mobiles) {
     // Who has the number can sign in with it.
     insist(mayEdit(session, view, contact), 'You may not change this phone number');
@@ -381,8 +397,8 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
     const isTaken = [...world.accounts.values()].some(
       (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(number)),
     );
-    insist(!isTaken, 'Somebody else has this phone number');
-    account.mobiles = mobiles;
+    insist(!isTaken || member.entered, 'Somebody else has this phone number');
+    toConfirm = changeSignIn(session, account, { mobiles });
   }
   for (const field of profileFields) {
     if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
@@ -397,7 +413,8 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
     changeAddress(session, member, view, contact, { ...others, ...known });
   }
   const changed = new Contacts(world, club).contact(member);
-  return { userAccountId: userId, targetUserAccountId, contacts: [view.show(changed)] };
+  const contacts = [view.show(changed)];
+  return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
 }
 
 function changeAddress(

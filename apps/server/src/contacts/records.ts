@@ -1,12 +1,6 @@
 import { Environment } from '@common/environment';
-import {
-  isLive,
-  labelsById,
-  managesAny,
-  managerLabelIds,
-  relativeIds,
-  withoutDetails,
-} from '@common/members';
+import { isLive, labelsById, managesAny, managerLabelIds, relativeIds } from '@common/members';
+import { type Sight, shownWith, sightOf } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
   AddressLabel,
@@ -17,6 +11,7 @@ import type {
   Relations,
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
+import { isPersonal } from '../passes';
 import { checkedAt } from '../registration/checked';
 import { teamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
@@ -99,7 +94,7 @@ export class Contacts {
 
   contact(member: Member): Contact {
     const { userAccountId, administrator, edited, roles } = member;
-    const account = this.world.accounts.get(userAccountId);
+    const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
     const { lastActive, edited: accountEdited, ...profile } = account;
     const relatives = this.directory.relatives.get(member.addressId) ?? [];
@@ -143,7 +138,7 @@ export class Contacts {
       inactive: -1,
       invitationDateTimestamp: -1,
       createdTimestamp: joined,
-      contactAccount: (this.world.accounts.get(member.userAccountId)?.registered ?? -1) === -1,
+      contactAccount: (this.world.personIn(this.club, member.userAccountId)?.registered ?? -1) === -1,
       acceptedById: 0,
       ...(treasurer && {
         clubAccesses: { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } } as const,
@@ -187,7 +182,7 @@ export class Contacts {
 
   private relationship(guardianId: number, childId: number): string {
     const known = this.directory.relationships.get(`${guardianId} ${childId}`);
-    const gender = this.world.accounts.get(guardianId)?.gender;
+    const gender = this.world.personIn(this.club, guardianId)?.gender;
     return known ?? (gender === 'Female' ? 'Mother' : gender === 'Male' ? 'Father' : 'Guardian');
   }
 }
@@ -202,6 +197,7 @@ export class View {
   private readonly labels: Map<number, ContactLabel>;
   private readonly managed: Set<number>;
   private readonly family: Set<number>;
+  private readonly sight: (contact: Contact) => Sight;
   /** Who answers for the same children. */
   private readonly parents: Set<number>;
 
@@ -210,6 +206,9 @@ export class View {
     this.contacts = new Contacts(world, club);
     this.me = this.contacts.contact(member);
     this.labels = labelsById(labelsOf(world, club));
+    // What a page shows to all holds nobody's details, whoever had it made.
+    const isPage = session.pass && !isPersonal(session.pass);
+    this.sight = isPage ? () => ({ details: false, personal: false }) : sightOf(this.me, this.labels);
     this.managed = managerLabelIds(this.me.addressLabels);
     const { userAccountId, dependants, guardians, addressBookId } = this.me;
     // An aunt who doesn't answer for a child sees no more of it than others.
@@ -236,10 +235,7 @@ export class View {
 
   /** Their address, phone number, notes and the like. */
   seesDetails(contact: Contact): boolean {
-    if (this.isFamily(contact)) return true;
-    const { access } = this.me.address.clubAccesses ?? {};
-    if (this.me.voucherAdministrator && !access?.noUserDetails) return true;
-    return this.manages(contact);
+    return this.sight(contact).details;
   }
 
   /** Who waits to be let in concerns those who decide, and the family. */
@@ -254,9 +250,9 @@ export class View {
   }
 
   show(contact: Contact): Contact {
-    if (!this.seesDetails(contact)) return withoutDetails(contact);
+    const shown = shownWith(this.sight(contact), contact);
     // Managers note things about a member for each other.
-    if (this.decides(contact) || !contact.address.notes) return contact;
-    return { ...contact, address: { ...contact.address, notes: '' } };
+    if (this.decides(contact) || !shown.address.notes) return shown;
+    return { ...shown, address: { ...shown.address, notes: '' } };
   }
 }

@@ -12,13 +12,13 @@ export const competitionHandlers: Handlers<EventsMethods> = {
 
   saveCompetition: ({ competitionId, contactLabelIds, ...fields }, session) => {
     const { world, club } = session;
-    insist(
-      new EventView(session).managesTeams(contactLabelIds, 'Fixture'),
-      'Only managers of the teams can do this',
-    );
-    insist(fields.title.trim(), 'A competition needs a name');
     const { competitions } = calendarOf(world, club);
     const known = competitions.get(competitionId);
+    const view = new EventView(session);
+    const before = known?.competitionLabels?.map((label) => label.contactLabelId) ?? contactLabelIds;
+    const manages = [contactLabelIds, before].every((ids) => view.managesTeams(ids, 'Fixture'));
+    insist(manages, 'Only managers of the teams can do this');
+    insist(fields.title.trim(), 'A competition needs a name');
     insist(known || competitionId === -1, 'There is no such competition');
     const id = known?.competitionId ?? world.nextId('competition');
     const competition: Competition = {

@@ -162,3 +162,25 @@ it('keeps answers from other members where the event does', async () => {
   expect(await answers(player)).toEqual([id(player)]);
   expect(await answers(manager)).toEqual(all);
 });
+
+it('tells who has no part in a match who plays and how many come, and nobody’s reasons', async () => {
+  const { ask, next, change, id } = setUp();
+  const event = next('Under 12 Otters');
+  change(event, { publishOptions: { teamsheetVisible: true } as EventFixture['publishOptions'] });
+  const { eventFixtureId } = event;
+  const no = { responseType: 'No', responseMessage: 'Still injured' } as const;
+  await ask(player, 'respondToEvent', {
+    eventFixtureId,
+    targetUserAccountId: id(son),
+    sendPush: false,
+    ...no,
+  });
+  const seen = async (name: string) => (await ask(name, 'eventFixtureUsers', { eventFixtureId })).eventUsers;
+  const [all, shown] = [await seen(coach), await seen('Tomasz Quill')];
+  expect(JSON.stringify(all)).toContain('Still injured');
+  expect(shown.filter(({ responseMessage }) => responseMessage)).toEqual([]);
+  const named = (list: typeof all) => list.filter(({ userAccountId }) => userAccountId > 0);
+  expect(named(shown).every(({ selected }) => selected > 0)).toBe(true);
+  const count = (list: typeof all) => list.filter(({ responseType }) => responseType === 'No').length;
+  expect([shown.length, count(shown)]).toEqual([all.length, count(all)]);
+});

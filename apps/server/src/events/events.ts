@@ -207,11 +207,15 @@ function batchOf({ calendar }: EventView, event: EventFixture): number | undefin
 
 /** For other areas: the events of one member between two times, with their place in each. */
 export function attendance(session: Session, userAccountId: number, from: number, to: number) {
-  const { calendar } = new EventView(session);
+  const view = new EventView(session);
+  const { calendar } = view;
   const member = session.world.membership(session.club, userAccountId);
   return [...calendar.events.values()].flatMap((event) => {
     const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
     if (!member || !isThen || !calendar.isInvited(event, member)) return [];
-    return { ...event, eventUserStatus: calendar.placesOf(event).get(userAccountId) ?? null };
+    const place = calendar.placesOf(event).get(userAccountId) ?? null;
+    // Why somebody didn't come concerns those who run that event.
+    const isTold = session.speaksFor(userAccountId) || view.manages(event);
+    return { ...event, eventUserStatus: place && (isTold ? place : { ...place, responseMessage: '' }) };
   });
 }

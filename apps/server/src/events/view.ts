@@ -93,12 +93,16 @@ export class EventView {
     return { ...event, eventUserStatus: (invited && this.own(event)) || null };
   }
 
-  /** What others answered is for managers, unless the event shows it. */
+  /**
+   * What others answered is for managers, and, unless the event hides it, for who is invited and their families.
+   * Everybody else learns who plays, and how many come.
+   */
   invited(event: EventFixture): EventUser[] {
     const places = [...this.calendar.placesOf(event).values()];
     if (this.manages(event) || this.helps(event)) return places;
+    const isConcerned = this.family.some((member) => this.calendar.isInvited(event, member));
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
-    return places.map((place) => {
+    const shown = places.map((place) => {
       if (this.session.speaksFor(place.userAccountId)) return place;
       return {
         ...place,
@@ -107,6 +111,7 @@ export class EventView {
         draftSelection: -1,
       };
     });
+    return isConcerned ? shown : withoutAnswers(shown);
   }
 
   place(event: EventFixture, userAccountId: number): EventUser {
@@ -131,4 +136,21 @@ export class EventView {
   private own(event: EventFixture): EventUser | undefined {
     return this.calendar.placesOf(event).get(this.session.userId);
   }
+}
+
+/** The team by name, and what all others answered without theirs. */
+function withoutAnswers(places: EventUser[]): EventUser[] {
+  const withheld = { responseMessage: '', respondedDate: -1, acknowledgedSelection: -1, lastViewedDate: -1 };
+  const team = places.filter(isSelected).map((place) => ({
+    ...place,
+    ...withheld,
+    responseType: place.responseType === 'Yes' ? place.responseType : null,
+  }));
+  const answers = places.filter((place) => !isSelected(place)).map(({ responseType }) => responseType);
+  // In the order of the answers nobody finds the order of the names.
+  const others = answers.sort().map((responseType, index) => ({
+    ...{ eventUserId: -index - 1, userAccountId: -index - 1, responseType, selected: -1 },
+    eventFixtureId: places[0]?.eventFixtureId ?? 0,
+  }));
+  return [...team, ...others];
 }

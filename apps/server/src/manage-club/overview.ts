@@ -19,7 +19,7 @@ export function overviewOf(session: Session): ClubOverview {
   const ages = world
     .members(club)
     .filter(({ waiting }) => !waiting)
-    .map(({ userAccountId }) => (Date.now() - (world.accounts.get(userAccountId)?.lastActive ?? 0)) / day);
+    .map(({ userAccountId }) => (Date.now() - (world.personIn(club, userAccountId)?.lastActive ?? 0)) / day);
   const within = (from: number, to: number) => ages.filter((age) => age >= from && age < to).length;
   return {
     cached: Date.now(),

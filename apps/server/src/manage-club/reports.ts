@@ -46,7 +46,7 @@ const reasons = ['suppress-bounce', 'suppress-complaint', 'suppress-unsubscribe'
 /** How it came to each member who has an address. */
 function recordsOf({ world, club }: Session, mail: Bulletin): (EmailEventStat & { complained: boolean })[] {
   return world.members(club).flatMap(({ userAccountId }) => {
-    const { email = '' } = world.accounts.get(userAccountId) ?? {};
+    const { email = '' } = world.personIn(club, userAccountId) ?? {};
     const dice = new Dice(userAccountId * 1000 + mail.forwardedEmailId);
     const noSendReason = dice.chance(0.05) ? dice.pick(reasons) : undefined;
     const isSent = !noSendReason;

@@ -37,7 +37,7 @@ it('puts a family into the waiting room once, however often it is sent', () => {
   const member = world.membership('saltmarsh', child!.userAccountId);
   expect(member?.waiting).toBeDefined();
   expect(member?.guardianIds).toEqual([reply.userAccountId]);
-  expect(reply.userHash).toBe(world.userHash(reply.userAccountId));
+  expect(world.ownerOf(reply.userHash)).toBe(reply.userAccountId);
 });
 
 it('gives nobody the account of another by their e-mail address', () => {
@@ -46,7 +46,8 @@ it('gives nobody the account of another by their e-mail address', () => {
   expect(() => save('one', [person('Wren', email)])).toThrow(/account already/);
   expect(() => save('two', [person('Wren', email, { userAccountId, userHash: 'guess' })])).toThrow(/prove/);
   const userHash = world.userHash(userAccountId);
-  expect(save('three', [person('Wren', email, { userAccountId, userHash })]).userHash).toBe(userHash);
+  const { userHash: given } = save('three', [person('Wren', email, { userAccountId, userHash })]);
+  expect(world.ownerOf(given)).toBe(userAccountId);
 });
 
 it('gives nobody the account of somebody whom the club entered', () => {

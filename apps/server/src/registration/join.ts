@@ -86,6 +86,8 @@ export const joinPaths = (world: World): Paths => ({
 
 class Registration {
   private readonly proven = new Set<number>();
+  /** Those who are here themselves, and not only brought along. */
+  private readonly present = new Set<number>();
 
   constructor(
     private readonly world: World,
@@ -93,7 +95,7 @@ class Registration {
     userId: number,
     private readonly origin: string,
   ) {
-    if (userId) this.proven.add(userId);
+    if (userId) this.enterAs(userId);
   }
 
   save(): RegistrationSaveResult {
@@ -170,30 +172,32 @@ class Registration {
     const { world } = this;
     const claimed = world.accounts.get(person.userAccountId ?? 0);
     if (claimed) {
-      const isTheirs =
-        this.proven.has(claimed.userAccountId) ||
-        world.userHash(claimed.userAccountId) === person.userHash ||
-        this.isChild(claimed.userAccountId);
+      const { userAccountId } = claimed;
+      if (world.ownerOf(person.userHash ?? '') === userAccountId) this.enterAs(userAccountId);
+      const isTheirs = this.proven.has(userAccountId) || this.isChild(userAccountId);
       insist(isTheirs, 'Please prove first that this account is yours');
-      this.proven.add(claimed.userAccountId);
+      this.proven.add(userAccountId);
       return complete(claimed, person);
     }
     const email = person.email.trim().toLowerCase();
     const known = (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
     insist(!known, 'Somebody with this number or e-mail address has an account already');
     const account = register(world, email);
-    this.proven.add(account.userAccountId);
+    this.enterAs(account.userAccountId);
     return complete(account, person);
+  }
+
+  private enterAs(userAccountId: number): void {
+    this.proven.add(userAccountId);
+    this.present.add(userAccountId);
   }
 
   /** Of somebody who proved who they are. */
   private isChild(userAccountId: number): boolean {
     const { world } = this;
     return world
-      .clubsOf(userAccountId)
-      .some(({ club }) =>
-        world.membership(club, userAccountId)?.guardianIds.some((id) => this.proven.has(id)),
-      );
+      .trustedBy(userAccountId)
+      .some(({ guardianIds }) => guardianIds.some((id) => this.proven.has(id)));
   }
 
   private enter(userAccountId: number, waits: boolean, teamId: number, role: 'Player' | 'Guardian'): Member {
@@ -209,7 +213,7 @@ class Registration {
   }
 
   private hashFor({ userAccountId }: Account): string {
-    return this.proven.has(userAccountId) ? this.world.userHash(userAccountId) : '';
+    return this.present.has(userAccountId) ? this.world.signIn(userAccountId) : '';
   }
 }
 

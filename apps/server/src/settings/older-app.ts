@@ -24,7 +24,7 @@ export const olderAppPaths = (world: World): Paths => ({
   'POST /drills/i/t2/index.jsp': ({ fields }) => {
     const { uaId, userHash, branding } = JSON.parse(fields['jsonInput'] ?? '{}');
     const account = world.accounts.get(Number(uaId));
-    const isKnown = account && userHash === world.userHash(account.userAccountId);
+    const isKnown = account && world.ownerOf(String(userHash)) === account.userAccountId;
     const greeting = isKnown ? `Hello ${account.firstName}, welcome back to` : 'Please sign in to';
     return page(
       'Brivel 1.0',

@@ -97,7 +97,7 @@ function mayPicture(world: World, userId: number, targetId: number): boolean {
     world.clubsOf(userId).some(({ club }) => {
       const target = world.membership(club, targetId);
       const session = new Session(world, userId, club);
-      if (!target || session.member.waiting) return false;
+      if (!target || target.entered || session.member.waiting) return false;
       return (
         session.speaksFor(targetId) ||
         session.administrator ||

@@ -23,7 +23,7 @@ export const accountPaths = (world: World): Paths => ({
   'POST /brivel/Login/CheckPassword.do': ({ fields }): Partial<CodeProof> => {
     const userAccountId = Number(fields['userAccountId']);
     if (!checkPassword(world, userAccountId, fields['password'] ?? '')) return {};
-    return { userAccountId, userHash: world.userHash(userAccountId) };
+    return { userAccountId, userHash: world.signIn(userAccountId) };
   },
 });
 

@@ -91,13 +91,12 @@ export const marks: Handlers<SignUpMethods> = {
     const { world, userId, user, administrator, clubRecord } = session;
     const { attributes } = marksOf(world);
     const known = attributes.get(attribute.attributeId);
-    for (const { userAccountId } of [attribute, known ?? attribute]) {
+    for (const { userAccountId, dravoVoucherId } of [attribute, known ?? attribute]) {
+      const isOurs = dravoVoucherId === clubRecord.dravoVoucherId;
       insist(
         userAccountId === userId ||
-          (userAccountId === -1 && administrator) ||
-          (userAccountId === 0 &&
-            session.treasurer &&
-            attribute.dravoVoucherId === clubRecord.dravoVoucherId) ||
+          (userAccountId === -1 && isOurs && administrator) ||
+          (userAccountId === 0 && isOurs && session.treasurer) ||
           (user.isSupportUser && attribute.name === assistantThread),
         'This is not yours to change',
       );

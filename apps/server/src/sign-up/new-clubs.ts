@@ -71,7 +71,7 @@ export const newClubPaths = (world: World): Paths => ({
     const answer = {
       newClubBean: { club, currentUserAccountId: creator.userAccountId },
       // Whoever asked as somebody has the credential already.
-      ...(!asked && { userHash: world.userHash(creator.userAccountId) }),
+      ...(!asked && { userHash: world.signIn(creator.userAccountId) }),
     };
     if (field('uuid')) madeOf(world).set(field('uuid'), answer);
     return answer;

@@ -28,9 +28,8 @@ it('signs the owner of an address in, once, and tells a wrong, used and old code
   expect(send('SendOneTimeLogin', noor.email.toUpperCase())).toEqual({ result: 'sent_email' });
   const code = lastCode();
   expect(check(code === '00000' ? '11111' : '00000')).toEqual({ refused: 'wrong' });
-  expect(check(code)).toMatchObject({
-    user: { userAccountId: noor.userAccountId, userHash: world.userHash(noor.userAccountId) },
-  });
+  const { user } = check(code) as OneTimeCheck;
+  expect(world.ownerOf(user!.userHash)).toBe(noor.userAccountId);
   expect(check(code)).toEqual({ refused: 'used' });
 
   send('SendOneTimeLogin', noor.email);

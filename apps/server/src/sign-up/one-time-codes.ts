@@ -39,7 +39,7 @@ export function oneTimeCodePaths(world: World): Paths {
       const account = registered(world, proof.email) ?? register(world, proof.email);
       const { userAccountId } = account;
       return {
-        user: { ...account, userHash: world.userHash(userAccountId) },
+        user: { ...account, userHash: world.signIn(userAccountId) },
         clubs: world.clubsOf(userAccountId),
       };
     },

@@ -40,7 +40,7 @@ export function phonePaths(world: World): Paths {
     const account = ownerOf(world, number);
     insist(account, 'Nobody has this number');
     for (const mobile of account.mobiles) mobile.mobileVerified ||= plain(mobile.number) === proof.phone;
-    return { userAccountId: account.userAccountId, userHash: world.userHash(account.userAccountId) };
+    return { userAccountId: account.userAccountId, userHash: world.signIn(account.userAccountId) };
   };
 
   return {

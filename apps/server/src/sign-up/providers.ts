@@ -43,7 +43,7 @@ export function providerPaths(world: World): Paths {
       account.firstName ||= identity.givenName;
       account.lastName ||= identity.familyName;
       identities.linked.set(link, account.userAccountId);
-      const user = { ...account, userHash: world.userHash(account.userAccountId) };
+      const user = { ...account, userHash: world.signIn(account.userAccountId) };
       const clubs = world.clubsOf(account.userAccountId);
       if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };
       return { user, ...(!clubs.length && { info: 'New user to pending club' }) };

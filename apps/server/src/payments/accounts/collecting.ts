@@ -2,7 +2,7 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { insist, type Session } from '../../handlers';
 import { markPaid } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
-import { walletOf } from '../checkout/wallet';
+import { walletIn } from '../checkout/wallet';
 import { madeInvoices } from '../invoices/made';
 
 /** Takes a month's payment from the card of who pays for the member, and says how that went. */
@@ -14,7 +14,7 @@ export function takeStatement(
   const { world, club, clubRecord } = session;
   const member = world.membership(club, statement.userAccountId);
   const userAccountId = member?.guardianIds[0] ?? statement.userAccountId;
-  const card = walletOf(world)(userAccountId, livemode).paying;
+  const card = walletIn(session, userAccountId, livemode).paying;
   insist(card, 'There is no card to take it from');
   const ids = new Set(statement.stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   insist(ids.size, 'There is nothing left to take');

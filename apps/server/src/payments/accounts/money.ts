@@ -74,8 +74,11 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   },
 
   usersMandates: allow('waiting', ({ targetUserAccountId: target }, session) => {
-    insist(session.treasurer || session.speaksFor(target), 'You may not see this');
-    return { goCardlessMandates: mandatesOf(session.world).of(target) };
+    const { world, club, userId, pass, treasurer } = session;
+    const member = world.membership(club, target);
+    insist(member && (treasurer || session.speaksFor(target)), 'You may not see this');
+    const isKnown = !pass && (target === userId || !member.entered);
+    return { goCardlessMandates: isKnown ? mandatesOf(world).of(target) : [] };
   }),
   mandateUrl: allow('waiting', ({ title, goCardlessAccountId }, { world, club, userId }) => {
     const { debits } = clubAccountsOf(world).of(club);
@@ -83,9 +86,10 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     insist(isThere, 'The club takes no direct debits');
     return { mandateUrl: `/outside/mandates/${mandatesOf(world).begin(userId, title.trim())}` };
   }),
-  deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId }) => ({
-    goCardlessMandate: mandatesOf(world).cancel(userId, goCardlessMandateId),
-  })),
+  deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
+    insist(!pass, 'Please sign in to change this');
+    return { goCardlessMandate: mandatesOf(world).cancel(userId, goCardlessMandateId) };
+  }),
 };
 
 /** The providers' pages, on which clubs and members agree. */

@@ -7,7 +7,7 @@ import { mandatesOf } from '../accounts/mandates';
 import { madeInvoices } from '../invoices/made';
 import { productsOf } from '../products/shelf';
 import { providerOf } from './provider';
-import { walletOf } from './wallet';
+import { ownWallet } from './wallet';
 
 const sum = (invoices: Invoice[]) => invoices.reduce((total, { amount }) => total + amount, 0);
 
@@ -27,7 +27,7 @@ export function makePayments(wish: Request<'makePayments'>, session: Session): R
 
   if (goCardlessMandateId) collect(now, goCardlessMandateId, session);
   else if (!charge(now, livemode, session)) {
-    const { stripeCustomerId } = walletOf(session.world)(session.userId, livemode).customer;
+    const { stripeCustomerId } = ownWallet(session, livemode).customer;
     const waiting = now.slice(0, 1).map((invoice) => ({ ...invoice, stripeCustomerId }));
     return {
       paymentsMade: [...settled, ...waiting],
@@ -86,7 +86,7 @@ function charge(invoices: Invoice[], livemode: boolean, session: Session): boole
   const [account = 0] = accounts;
   insist(account > 0, 'The club takes no cards');
   insist(accounts.size === 1, 'These go to different accounts. Please pay them one by one.');
-  const card = walletOf(world)(userAccountId, livemode).paying;
+  const card = ownWallet(session, livemode).paying;
   insist(card, 'Please add a card first');
 
   const provider = providerOf(world);
@@ -129,6 +129,7 @@ function giveUp(invoices: Invoice[], session: Session): void {
 /** Banks take some days. */
 function collect(invoices: Invoice[], goCardlessMandateId: number, session: Session): void {
   const { world, userId, clubRecord } = session;
+  insist(!session.pass, 'Please sign in to pay by direct debit');
   const mandate = mandatesOf(world).find(userId, goCardlessMandateId);
   insist(mandate?.status === 'ACTIVE', 'This mandate is not active');
   insist((clubRecord.goCardlessAccountId ?? 0) > 0, 'The club takes no direct debits');

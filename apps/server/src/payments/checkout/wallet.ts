@@ -1,5 +1,5 @@
 import type { StripeCard, StripeCustomer } from '@common/wire/payments/checkout';
-import { insist } from '../../handlers';
+import { insist, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { providerOf } from './provider';
 
@@ -58,19 +58,33 @@ export class Wallet {
   }
 }
 
-/** Cards for real money and for trying out are kept apart. In the demo Noor has one. */
-export const walletOf = areaState((world) => {
+/**
+ * Cards for real money and for trying out are kept apart, and so are those that somebody adds who came by a `link`. In
+ * the demo Noor has one.
+ */
+const walletsOf = areaState((world) => {
   const wallets = new Map<string, Wallet>();
   const noor = world.personNamed('Noor Haddad').userAccountId;
-  return (userAccountId: number, livemode: boolean) => {
-    const key = `${userAccountId} ${livemode}`;
+  return (userAccountId: number, livemode: boolean, link = '') => {
+    const key = `${userAccountId} ${livemode} ${link}`;
     const known = wallets.get(key);
     if (known) return known;
     const wallet = new Wallet(world, userAccountId);
     wallets.set(key, wallet);
     const expYear = new Date().getFullYear() + 3;
     const card = { number: '4242424242424242', expMonth: 4, expYear, cvc: '' };
-    if (userAccountId === noor) wallet.add(providerOf(world).save(card));
+    if (userAccountId === noor && !link) wallet.add(providerOf(world).save(card));
     return wallet;
   };
 });
+
+/** The cards of who asks. Whoever opens a link finds none of its owner's, and can add one. */
+export const ownWallet = ({ world, userId, pass, credential }: Session, livemode: boolean): Wallet =>
+  walletsOf(world)(userId, livemode, pass && credential);
+
+/** Those of another member, which a club may know and take money from once they have opened it. */
+export function walletIn({ world, club }: Session, userAccountId: number, livemode: boolean): Wallet {
+  const member = world.membership(club, userAccountId);
+  insist(member, 'There is no such member');
+  return member.entered ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId, livemode);
+}

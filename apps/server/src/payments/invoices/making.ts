@@ -89,7 +89,7 @@ function insistMayBuy({ product, userAccountId }: Line, session: Session): void 
   const { roles = [], waiting } = world.membership(club, userAccountId) ?? {};
   const own = [...roles.map(({ teamId }) => teamId), waiting?.teamId ?? 0];
   insist(!teams.size || own.some((teamId) => teams.has(teamId)), 'This is for other teams');
-  const age = ageOf(world.accounts.get(userAccountId)?.dob);
+  const age = ageOf(world.personIn(club, userAccountId)?.dob);
   const minimumAge = displayOptions?.minimumAge ?? -1;
   insist(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);
 }

@@ -14,6 +14,7 @@ import type {
   NewContact,
   ProfileFieldsUpdate,
   ProfileUpdate,
+  LinkPurpose,
   UserActivity,
 } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -139,6 +140,7 @@ export class AddressBookService extends AddressBook {
         this.switchTo(saved.userAccountId, saved.userHash ?? '');
         return 'switchUser';
       }
+      if (saved.toConfirm) void this.toasts.presentToastWithOptions('contacts.toConfirm');
       return 'continue';
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -150,6 +152,7 @@ export class AddressBookService extends AddressBook {
   async updateProfileFields(update: ProfileFieldsUpdate): Promise<Contact[] | false> {
     const answer = await told(this.toasts, this.wss.request('updateProfile', update));
     if (!answer) return false;
+    if (answer.toConfirm) void this.toasts.presentToastWithOptions('contacts.toConfirm');
     const contacts = answer.contacts ?? [];
     this.pushContactsToMerge(contacts);
     return contacts;
@@ -218,6 +221,13 @@ export class AddressBookService extends AddressBook {
     const answer = this.askActivity(userAccountIds);
     if (!others.length) this.activity.next(new Map([...known, [only, { at: Date.now(), answer }]]));
     return answer;
+  }
+
+  /** A new credential for a link that signs a member in, which ends by itself. Only those who may have it are told. */
+  async credentialFor(userAccountId: number, purpose: LinkPurpose): Promise<string | undefined> {
+    const request = this.wss.request('userActivity', { userAccountIds: [userAccountId], purpose });
+    const answer = await told(this.toasts, request);
+    return (answer && answer.userData[0]?.identifier) || undefined;
   }
 
   /** Whose addresses these are. Fails when the server, which knows the rest, doesn't answer. */

@@ -1,7 +1,7 @@
 import { nextTask } from '@app/platform/data/next-task';
 import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
-import { ageOf, isAdult, isLive } from '@common/members';
+import { ageGroupOf, isLive } from '@common/members';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
 const DAY = 86_400_000;
@@ -49,7 +49,7 @@ function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Co
 }
 
 function passes(contact: Contact, { filterAge, showInvited, showGuardians }: ContactsFilter): boolean {
-  if (filterAge !== 'All' && isAdult(ageOf(contact.dob)) !== (filterAge === 'Over18')) return false;
+  if (filterAge !== 'All' && (ageGroupOf(contact) !== 'under18') !== (filterAge === 'Over18')) return false;
   if (!showInvited && (!contact.address || contact.address.contactAccount)) return false;
   // Who is only somebody's guardian here.
   return (

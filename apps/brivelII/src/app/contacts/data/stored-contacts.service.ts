@@ -13,8 +13,8 @@ import {
   managerLabelIds,
   readPosition,
   relativeIds,
-  withoutDetails,
 } from '@common/members';
+import { shownWith } from '@common/sight';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
@@ -244,7 +244,9 @@ function prepared(contact: Contact, { everything, manager, near }: Sight): Conta
   if (typeof address?.position === 'string') {
     named = { ...named, address: { ...address, position: readPosition(address.position) } };
   }
-  return everything || manager || near.has(contact.userAccountId) ? named : withoutDetails(named);
+  return everything || manager || near.has(contact.userAccountId)
+    ? named
+    : shownWith({ details: false, personal: false }, named);
 }
 
 function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {

@@ -7,7 +7,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { isSelected } from '@common/events';
-import { ageOf } from '@common/members';
+import { ageGroupOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -134,8 +134,7 @@ export class SelectionColumnComponent {
   }
 
   protected isYoung(contact: Contact | undefined): boolean {
-    const age = ageOf(contact?.dob);
-    return age !== 'Unknown' && age < 18;
+    return !!contact && ageGroupOf(contact) === 'under18';
   }
 
   /** The position in this event, or else the usual one, with the number on the shirt. */

@@ -12,7 +12,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isDrafted } from '@common/events';
-import { ageOf } from '@common/members';
+import { ageGroupOf } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Move } from '../components/selection-column.component';
@@ -105,8 +105,7 @@ export class MultiSelectComponent {
   }
 
   protected isYoung({ contact }: SelectedInvitee): boolean {
-    const age = ageOf(contact.dob);
-    return age !== 'Unknown' && age < 18;
+    return ageGroupOf(contact) === 'under18';
   }
 
   private changesFor(person: SelectedInvitee, event: EventFixture, type: Move): SelectionChangeSet {

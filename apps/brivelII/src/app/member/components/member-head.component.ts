@@ -5,7 +5,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isMinor } from '../data/member-page';
 import { MemberViewService } from '../data/member-view.service';
 import { SeasonChoiceComponent } from './season-choice.component';
 
@@ -39,7 +38,7 @@ export class MemberHeadComponent {
     const contact = this.view.contact();
     if (!contact || this.view.myAccount() || this.view.isDeleted()) return [];
     const reaches = this.view.isManager() && this.view.showsReach();
-    const minor = isMinor(this.view.age());
+    const minor = this.view.isMinor();
     const open: Record<Way, boolean> = {
       chat: !this.view.isContactAccount(),
       email: reaches && !!contact.email,

@@ -64,9 +64,9 @@ export class MemberAdminService {
     return this.changeRights(contact, 'remove', 'revokeAdmin');
   }
 
-  /** A link that signs in as the member whoever opens it. Nothing for who may not have it. */
+  /** Its page shows a code: an administrator's phone that scans it signs the browser in as the member. */
   async loginLink(userAccountId: number): Promise<string | undefined> {
-    const userHash = await this.credential(userAccountId);
+    const userHash = await this.book.credentialFor(userAccountId, 'link');
     return userHash && `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
   }
 
@@ -79,7 +79,7 @@ export class MemberAdminService {
 
   /** Opens the app as the member in a second window. */
   async assume({ userAccountId }: Contact): Promise<void> {
-    const userHash = await this.credential(userAccountId);
+    const userHash = await this.book.credentialFor(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
     const lastClubCode = this.book.currentClub.club;
     const plain = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
@@ -136,12 +136,6 @@ export class MemberAdminService {
     const done = await this.working(() => this.book.clubAdmin(contact.userAccountId, action));
     await this.toasts.presentToast(done ? text('done') : 'contactDetail.wentWrong');
     return !!done;
-  }
-
-  /** Only administrators are told it. It never reaches the address book. */
-  private async credential(userAccountId: number): Promise<string | undefined> {
-    const activity = await this.book.updateUserActivity([userAccountId]);
-    return activity.find((row) => row.userAccountId === userAccountId)?.identifier;
   }
 
   private working<T>(work: () => Promise<T>): Promise<T> {

@@ -10,10 +10,10 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EmailComposerService } from '@app/shared/data/email-composer.service';
 import { ModalService } from '@app/shared/modal.service';
-import { ageOf } from '@common/members';
+import { ageGroupOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { isMinor, mailRecipients } from './member-page';
+import { mailRecipients } from './member-page';
 
 const HOUR = 3_600_000;
 
@@ -79,7 +79,7 @@ export class MemberContactService {
       to: [first],
       from: this.account.getCurrentUser(),
       currentClub: this.book.currentClub,
-      subject: isMinor(ageOf(contact.dob)) ? `RE: ${contact.firstName} ${contact.lastName}` : '',
+      subject: ageGroupOf(contact) === 'under18' ? `RE: ${contact.firstName} ${contact.lastName}` : '',
     });
     if (!composed?.sent || routed) return false;
     void this.toasts.presentToast('contactDetail.mail.sent');

@@ -5,7 +5,7 @@ import { filterQuestions, sectionsOf } from '@common/registration-questions';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { ageOf, isDeletedMember, isLive, isOfAge, isWaiting, relativeIds } from '@common/members';
+import { ageGroupOf, ageOf, isDeletedMember, isLive, isOfAge, isWaiting, relativeIds } from '@common/members';
 import { MEDICAL } from '@common/registration-options';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
@@ -83,6 +83,7 @@ export class MemberViewService {
   );
 
   readonly age = computed(() => ageOf(this.contact()?.dob));
+  readonly isMinor = computed(() => ageGroupOf(this.contact() ?? {}) === 'under18');
   private readonly isOfAge = computed(() => {
     const contact = this.contact();
     return !!contact && isOfAge(contact);

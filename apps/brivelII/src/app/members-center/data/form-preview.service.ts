@@ -41,11 +41,11 @@ export class FormPreviewService {
 
   async previewForm(data: PreviewData): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    const [activity] = await this.book.updateUserActivity([userAccountId]);
-    if (!activity?.identifier) return this.toasts.presentToast('regForms.noPreview');
+    const userHash = await this.book.credentialFor(userAccountId, 'registration');
+    if (!userHash) return this.toasts.presentToast('regForms.noPreview');
     const { club } = this.account.clubService.getCurrentClub();
     const prefix = location.href.includes('dedOrUD') ? '/dedOrUD' : '';
-    const url = prefix + registrationLinkFor({ club, userAccountId, userHash: activity.identifier });
+    const url = prefix + registrationLinkFor({ club, userAccountId, userHash });
     await this.modals.open(regFormPreview, { data, url }, { cssClass: 'modal-fullscreen' });
   }
 }

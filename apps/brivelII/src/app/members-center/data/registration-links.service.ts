@@ -35,10 +35,10 @@ export class RegistrationLinksService {
 
   /** Undefined when the server doesn't trust the person with it, or doesn't answer. */
   async linkFor(userAccountId: number): Promise<string | undefined> {
-    const [activity] = await this.book.updateUserActivity([userAccountId]);
-    if (!activity?.identifier) return undefined;
+    const userHash = await this.book.credentialFor(userAccountId, 'registration');
+    if (!userHash) return undefined;
     const { club } = this.book.currentClub;
-    const hidden = [String(userAccountId), activity.identifier].map((part) => this.utils.reverseString(part));
+    const hidden = [String(userAccountId), userHash].map((part) => this.utils.reverseString(part));
     return [`${Environment.webAppBaseAddress}/reg`, ...[club, ...hidden].map(encodeURIComponent)].join('/');
   }
 

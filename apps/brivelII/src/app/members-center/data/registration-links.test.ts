@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { readRegistrationLink } from '@app/session/data/registration-link';
 import type { Contact } from '@common/wire/contacts';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -53,10 +54,12 @@ it('sends the link of a child to each of their guardians, and hides in it whose 
   await links.emailRegForm({ ...sami, guardians });
   expect(mails().map(({ name }) => name)).toEqual(expect.arrayContaining(['Noor Haddad', 'Bo Li']));
   expect(mails()).toHaveLength(2);
-  const [id, hash] = [String(sami.userAccountId), world.userHash(sami.userAccountId)].map((text) =>
-    [...text].reverse().join(''),
-  );
-  expect(mails()[0]?.dataMap['theLink']).toMatch(new RegExp(`/reg/saltmarsh/${id}/${hash}$`));
+  const [, path = ''] = /(\/reg\/.*)$/.exec(String(mails()[0]?.dataMap['theLink'])) ?? [];
+  expect(path).not.toContain(String(sami.userAccountId));
+  const { userHash, ...whose } = readRegistrationLink(path)!;
+  expect(whose).toEqual({ club: 'saltmarsh', userAccountId: sami.userAccountId });
+  expect(world.ownerOf(userHash)).toBe(0);
+  expect(world.passFor(userHash)).toMatchObject({ ...whose, purpose: 'registration' });
 });
 
 it('stops a chase at the first refusal, and counts only what was sent', async () => {

@@ -201,10 +201,10 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   }
 
   private async simulateLogin({ userAccountId }: Contact): Promise<void> {
-    const [activity] = await this.book.updateUserActivity([userAccountId]);
-    if (!activity?.identifier) return this.toasts.presentToast('regForms.noPreview');
+    const userHash = await this.book.credentialFor(userAccountId, 'assume');
+    if (!userHash) return this.toasts.presentToast('regForms.noPreview');
     const { club } = this.currentClub();
-    this.load(assumeLink({ userAccountId, userHash: activity.identifier, lastClubCode: club }));
+    this.load(assumeLink({ userAccountId, userHash, lastClubCode: club }));
   }
 
   /** An empty page between makes the frame begin anew at the address that it had. */

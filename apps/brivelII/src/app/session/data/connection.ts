@@ -131,6 +131,11 @@ export abstract class Connection implements OnDestroy {
     this.initSocket();
   }
 
+  /** For all that is asked from now on. */
+  setCredential(userHash: string): void {
+    this.userHash = userHash;
+  }
+
   /** For a session without a screen of its own, which renders one event. */
   initSocketPuppet({ uaId, userHash, clubCode }: { uaId: number; userHash: string; clubCode: string }): void {
     this.currentClubCode = clubCode;

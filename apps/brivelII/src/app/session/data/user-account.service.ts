@@ -221,6 +221,7 @@ export class UserAccountService {
   async logout(clearStored: boolean, toast = true): Promise<void> {
     this.turn++;
     const { firstName } = this.user.value;
+    if (clearStored && !this.loggedInUsingAssume) this.socket.endCredential();
     this.authenticated.next(false);
     this.socket.clearQueue();
     this.socket.closeConnection();
@@ -406,6 +407,7 @@ export class UserAccountService {
     const { user, dravoVouchers } = await this.signIn.whoAmI();
     if (turn !== this.turn) return;
     this.publish(renewed(this.user.value, { ...this.user.value, ...user }));
+    if (user.userHash && user.userHash !== this.details.userHash) this.takeOver(user.userHash);
     const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
     const clubs = dravoVouchers.map((sent) => renewClubRecord(known.get(sent.club), sent));
     const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
@@ -440,6 +442,14 @@ export class UserAccountService {
     } else if (forward && signInPages.test(location.pathname)) {
       void this.goOn();
     }
+  }
+
+  /** The server gave this device a credential of its own in the place of an older one. */
+  private takeOver(userHash: string): void {
+    this.details = { ...this.details, userHash };
+    this.socket.setCredential(userHash);
+    const { current } = this.stored;
+    if (this.keepsLogin && current) void this.keepLogin({ ...current, userHash });
   }
 
   private async keepLogin(details: LoginDetails): Promise<void> {

@@ -120,7 +120,8 @@ export interface StoreWrite<C extends Collection = Collection> {
 
 /** The names under which the time of the last sync is kept. */
 export enum SyncTimeKey {
-  addressBookSyncTime = 'addressBookSyncTime',
+  /** Was "addressBookSyncTime" while everybody was sent all birthdays: what came then is asked for anew. */
+  addressBookSyncTime = 'membersSyncTime',
   contactLabelsSyncTime = 'contactLabelsSyncTime',
   clubRolesSyncTime = 'clubRolesSyncTime',
   eventFixturesSyncTime = 'eventFixturesSyncTime',

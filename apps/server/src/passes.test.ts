@@ -1,0 +1,120 @@
+import { expect, it, vi } from 'vitest';
+import { Answering } from './answering';
+import { World } from './world';
+
+const gwen = 'Gwenllian Prys-Abercrombie';
+
+function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  /** Answers with the data, or why there is none. */
+  const ask = async (userHash: string, method: string, fields: object = {}, club = 'saltmarsh') => {
+    const metadata = { uuid: crypto.randomUUID() };
+    const text = await answering.answer({ method, club, userHash, metadata, ...fields });
+    const { responseType, responseMessage, responseData } = JSON.parse(text!);
+    return responseType === 'success' ? responseData : responseMessage;
+  };
+  return { world, id, ask };
+}
+
+it('gives each device a credential of its own, which ends when somebody logs out there', async () => {
+  const { world, id, ask } = setUp();
+  const noor = id('Noor Haddad');
+  const phone = world.signIn(noor);
+  const own = async (userHash: string) => (await ask(userHash, 'initUser')).user.userHash;
+  expect(await own(phone)).toBe(phone);
+  // From the time when all devices had the same.
+  const [tablet, laptop] = [await own(world.userHash(noor)), await own(world.userHash(noor))];
+  expect(new Set([phone, tablet, laptop, world.userHash(noor)]).size).toBe(4);
+
+  await ask(laptop, 'signOut');
+  expect(await ask(laptop, 'initUser')).toBe('Please sign in again');
+  for (const other of [phone, tablet]) expect(await own(other)).toBe(other);
+  // Nobody makes one up.
+  expect(world.ownerOf(phone.replace(/^\d+/, String(id(gwen))))).toBe(0);
+});
+
+it('lets a link do only what it is for, in its club and for its time', async () => {
+  vi.useFakeTimers();
+  const { world, id, ask } = setUp();
+  const [administrator, noor] = [world.signIn(id(gwen)), id('Noor Haddad')];
+  const linkFor = async (purpose: string): Promise<string> => {
+    const { userData } = await ask(administrator, 'userActivity', { userAccountIds: [noor], purpose });
+    return userData[0].identifier;
+  };
+  const no = 'This page may only show what it was made for';
+  for (const purpose of ['registration', 'assume']) {
+    const link = await linkFor(purpose);
+    expect(world.ownerOf(link)).toBe(0);
+    const { user, dravoVouchers } = await ask(link, 'initUser');
+    expect(user).toMatchObject({ userAccountId: noor, userHash: link });
+    expect(dravoVouchers.map(({ club }: { club: string }) => club)).toEqual(['saltmarsh']);
+    expect(await ask(link, 'getDravoVoucher')).toHaveProperty('dravoVoucher');
+    expect(await ask(link, 'getDravoVoucher', {}, 'tern')).toBe(no);
+    expect(await ask(link, 'syncConversations', { syncTimestamp: -1, clubs: ['saltmarsh'] })).toBe(no);
+    expect(await ask(link, 'qrLogin', { qrId: '1' })).toBe(no);
+    const onward = await ask(link, 'userActivity', { userAccountIds: [noor], purpose });
+    expect(onward.userData?.[0].identifier).toBeUndefined();
+  }
+  expect(await ask(await linkFor('link'), 'initUser')).toBe(no);
+
+  const [mailed, brief] = [await linkFor('registration'), await linkFor('assume')];
+  vi.advanceTimersByTime(14 * 86_400_000);
+  expect(await ask(mailed, 'initUser')).toHaveProperty('user');
+  expect(await ask(brief, 'initUser')).toBe('Please sign in again');
+});
+
+it('tells whoever enters somebody into their club nothing that they did not type, until that person opens it', async () => {
+  const { world, id, ask } = setUp();
+  const [tomasz, noor, sami] = ['Tomasz Quill', 'Noor Haddad', 'Sami Haddad'].map(id) as [
+    number,
+    number,
+    number,
+  ];
+  const real = world.accounts.get(noor)!;
+  Object.assign(real, { dob: '01/02/1987', occupation: 'Engineer' });
+  const own = world.signIn(tomasz);
+  const template = world.clubs.get('saltmarsh')!;
+  world.clubs.set('trap', { ...template, club: 'trap', dravoVoucherId: 900, addressBookId: 900 });
+  world.join('trap', tomasz, { administrator: true, treasurer: true });
+  const invite = { firstName: 'N.', lastName: 'H.', contactLabelId: 0, clubRoleId: 0, delayInvite: true };
+  const typed = { ...invite, email: real.email };
+  const { contact } = await ask(own, 'inviteUser', typed, 'trap');
+  const shown = {
+    userAccountId: noor,
+    firstName: 'N.',
+    email: real.email,
+    mobiles: [],
+    dob: '',
+    occupation: '',
+  };
+  expect(contact).toMatchObject(shown);
+
+  // Nor do the links that he gets, and what he changes stays in his club.
+  const { userData } = await ask(own, 'userActivity', { userAccountIds: [noor], purpose: 'assume' }, 'trap');
+  const asNoor = await ask(userData[0].identifier, 'initUser', {}, 'trap');
+  expect(asNoor.user).toMatchObject(shown);
+  const before = JSON.stringify(real);
+  const mobiles = [{ number: '+447700999999', mobileVerified: true }];
+  const updateFields = { firstName: 'X', mobiles, brivelSettings: { x: 1 } };
+  await ask(own, 'updateProfile', { targetUserAccountId: noor, updateFields }, 'trap');
+  await ask(own, 'updateBrivelSettings', { targetUserAccountId: noor, brivelSettings: { x: 1 } }, 'trap');
+  await ask(own, 'updateBrivelSettings', { targetUserAccountId: sami, brivelSettings: { x: 1 } }, 'trap');
+  expect(JSON.stringify(real)).toBe(before);
+  expect(world.accounts.get(sami)!.brivelSettings).toBeUndefined();
+  const cards = { targetUserAccountId: noor, livemode: false };
+  expect(await ask(own, 'getUsersCards', cards, 'trap')).toEqual({ stripeCards: [] });
+
+  // Who makes himself somebody's guardian there doesn't open the club for them.
+  const relation = { guardianUserId: tomasz, dependantUserId: noor, guardian: true, relationshipType: 'x' };
+  await ask(own, 'addUserRelation', relation, 'trap');
+  const sync = { syncTimestamp: -1, timezoneOffset: 0 };
+  const known = async () => {
+    const { contacts } = await ask(own, 'syncAddressBook', sync, 'trap');
+    return contacts.find(({ userAccountId }: { userAccountId: number }) => userAccountId === noor);
+  };
+  expect(await known()).toMatchObject({ ...shown, firstName: 'X', mobiles });
+  await ask(world.signIn(noor), 'syncAddressBook', sync, 'trap');
+  expect(await known()).toMatchObject({ firstName: 'Noor', dob: '01/02/1987', occupation: 'Engineer' });
+});
