@@ -48,6 +48,11 @@ export const Environment = {
   makerHost: origin,
   /** Serves the websites that clubs publish, each below the club's code, and takes what they publish. */
   clubSitesHost: `${origin}/sites`,
+  /**
+   * The page in whose frame webmasters see their site before it is published. It runs scripts of the site, so in
+   * production it lies on the main site's host and not on the app's.
+   */
+  sitePreview: `${origin}/bweb/21/qSitesDev/preview`,
   /** The film that shows administrators how a club gets its website, at Vimeo. */
   websiteFilm: '101',
   /** A recorded talk about the clubs' websites, for webmasters; not offered without an address. */

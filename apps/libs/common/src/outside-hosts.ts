@@ -53,6 +53,10 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     },
   ],
   [Environment.renderService.publicToken, { frames: ['https://creatomate.com'] }],
+  [
+    !Environment.sitePreview.startsWith(Environment.webHost),
+    { frames: [new URL(Environment.sitePreview).origin] },
+  ],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
   [

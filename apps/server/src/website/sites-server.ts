@@ -1,5 +1,4 @@
 import type { SitePage } from '@common/wire/website';
-import { createHash } from 'node:crypto';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
@@ -8,7 +7,7 @@ import { type Site, siteFor } from './demo';
 import { type PublishedSite, type PublishFile, publishedSite } from './published';
 import { mayEditSite, mayPublish } from './rights';
 import { rendererOf } from './site-renderer';
-import { staticPaths } from './static';
+import { sitePolicy, staticPaths } from './static';
 
 interface PublishRequest {
   publishPost?: { publishUrls?: string[] };
@@ -215,24 +214,10 @@ const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '
 const notYet =
   '<!doctype html><html lang="en"><meta charset="utf-8"><title>Not published yet</title><h1>Not published yet</h1></html>';
 
-/** A page for visitors. It runs the site's own scripts, and those that count visitors when the club wants that. */
+/** A page for visitors. */
 function sitePage(html: string, status = 200): File {
   const counting = /<script>(window\.dataLayer[^<]*)<\/script>/.exec(html)?.[1];
-  const hash =
-    counting &&
-    ` 'sha256-${createHash('sha256').update(counting).digest('base64')}' https://www.googletagmanager.com`;
-  const policy = [
-    "default-src 'self'",
-    `script-src 'self'${hash ?? ''} https://www.google.com https://www.gstatic.com`,
-    "style-src 'self' 'unsafe-inline'",
-    'img-src * data:',
-    `connect-src 'self'${hash ? ' https://*.google-analytics.com' : ''}`,
-    `frame-src 'self' https://www.youtube-nocookie.com https://player.vimeo.com https://www.google.com`,
-    "base-uri 'none'",
-    "form-action 'self'",
-    "frame-ancestors 'self'",
-  ];
-  return new File('text/html', html, { 'content-security-policy': policy.join('; ') }, status);
+  return new File('text/html', html, { 'content-security-policy': sitePolicy(counting) }, status);
 }
 
 /** A month of visits, more of them at weekends. */

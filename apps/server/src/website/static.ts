@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { File, type Paths, StatusRefusal } from '../handlers';
@@ -9,6 +10,33 @@ const folder = '/bweb/21/qSitesDev';
 /** What all pages of all clubs put in at their end. */
 export const latestScripts = `<script src="${folder}/site.js" defer></script>`;
 
+const preview = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>Preview</title>
+<link rel="stylesheet" href="${folder}/main.css">
+<body><div id="overlay" class="preview-overlay" role="status" aria-label="Loading"></div></body>
+<script type="module" src="${folder}/preview.js"></script>
+</html>`;
+
+/** What a page of the site may load. `counting` is the script that counts its visitors, where the club wants that. */
+export function sitePolicy(counting = ''): string {
+  const hash = createHash('sha256').update(counting).digest('base64');
+  const analytics = counting && ` 'sha256-${hash}' https://www.googletagmanager.com`;
+  return [
+    "default-src 'self'",
+    `script-src 'self'${analytics} https://www.google.com https://www.gstatic.com`,
+    "style-src 'self' 'unsafe-inline'",
+    'img-src * data:',
+    `connect-src 'self'${counting && ' https://*.google-analytics.com'}`,
+    "frame-src 'self' https://www.youtube-nocookie.com https://player.vimeo.com https://www.google.com",
+    "base-uri 'none'",
+    "form-action 'self'",
+    "frame-ancestors 'self'",
+  ].join('; ');
+}
+
 const types: Record<string, string> = {
   css: 'text/css',
   js: 'text/javascript',
@@ -17,6 +45,9 @@ const types: Record<string, string> = {
 
 /** The files that the published pages share, whatever the club. */
 export const staticPaths: Paths = {
+  /** In a frame of the app; it gets the page from there. */
+  [`GET ${folder}/preview` as const]: () =>
+    new File('text/html', preview, { 'content-security-policy': sitePolicy() }),
   [`GET ${folder}/` as const]: ({ rest }) => {
     const [, folderName, name = '', ending = ''] = /^(fonts\/)?([\w-]+)\.(css|js|woff2)$/.exec(rest) ?? [];
     try {

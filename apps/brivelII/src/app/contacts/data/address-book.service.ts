@@ -20,7 +20,7 @@ import type {
 import type { EventFixture } from '@common/wire/events';
 import { AddressBook } from './address-book';
 import { defaultContactsFilter } from './contacts-filter';
-import { type Addressee, linkEmails } from './email-links';
+import { type Addressee, linkEmails, linkEmailsIn } from './email-links';
 import { told } from '@app/session/data/told';
 
 /** The activity of a single member is asked for again after this time. */
@@ -252,14 +252,20 @@ export class AddressBookService extends AddressBook {
 
   /** For published texts: members' e-mail addresses become links that write to them without showing the address. */
   emailToWebLink(html: string): Promise<string> {
-    const lookUp = async (emails: string[]) => {
-      const known = await this.getContactSyncEmails(emails);
-      return new Map<string, Addressee>(
-        known.flatMap(({ email, contact }) => (contact ? [[email, contact] as const] : [])),
-      );
-    };
-    return linkEmails(html, lookUp, (id) => this.emails.getEmbedEncryptedId(id));
+    return linkEmails(html, this.withAddresses, this.hidden);
   }
+
+  /** The same for a page that is drawn already. */
+  async hideEmails(page: Element): Promise<void> {
+    await linkEmailsIn(page, this.withAddresses, this.hidden);
+  }
+
+  private readonly hidden = (userAccountId: number) => this.emails.getEmbedEncryptedId(userAccountId);
+
+  private readonly withAddresses = async (emails: string[]): Promise<Map<string, Addressee>> => {
+    const known = await this.getContactSyncEmails(emails);
+    return new Map(known.flatMap(({ email, contact }) => (contact ? [[email, contact] as const] : [])));
+  };
 
   private profileRefused({ message, reason, data }: RequestError): ProfileResult {
     void this.toasts.presentToast(message);

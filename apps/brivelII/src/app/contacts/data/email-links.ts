@@ -20,9 +20,17 @@ export async function linkEmails(
 ): Promise<string> {
   // A parsed document runs no script and loads no picture.
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  const links = collect(body);
-  if (!links.length) return html;
+  return (await linkEmailsIn(body, lookUp, hide)) ? body.innerHTML : html;
+}
 
+/** The same in a drawn page. False when there is no address in it. */
+export async function linkEmailsIn(
+  page: Element,
+  lookUp: (emails: string[]) => Promise<Map<string, Addressee>>,
+  hide: (userAccountId: number) => Promise<string>,
+): Promise<boolean> {
+  const links = collect(page);
+  if (!links.length) return false;
   const members = await lookUp([...new Set(links.map(({ email }) => email))]);
   for (const { link, email } of links) {
     const member = members.get(email);
@@ -37,7 +45,7 @@ export async function linkEmails(
       link.setAttribute('href', `mailto:${email}`);
     }
   }
-  return body.innerHTML;
+  return true;
 }
 
 interface EmailLink {

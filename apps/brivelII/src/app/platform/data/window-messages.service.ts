@@ -7,10 +7,18 @@ import { readRelaxed } from './relaxed-data';
 export class WindowMessagesService {
   /** Only what comes from that window while it shows a page of that origin; without an origin nothing. */
   from<Message extends object>(origin: string, source: () => Window | null | undefined): Observable<Message> {
-    return fromEvent<MessageEvent>(window, 'message').pipe(
-      filter((event) => !!origin && event.origin === origin && !!event.source && event.source === source()),
-      map(({ data }) => (typeof data === 'string' ? readRelaxed(data) : undefined)),
+    return this.texts(origin, source).pipe(
+      map(readRelaxed),
       filter((message): message is Message => !!message && typeof message === 'object'),
+    );
+  }
+
+  /** The same as it was written. */
+  texts(origin: string, source: () => Window | null | undefined): Observable<string> {
+    return fromEvent<MessageEvent<unknown>>(window, 'message').pipe(
+      filter((event) => !!origin && event.origin === origin && !!event.source && event.source === source()),
+      map(({ data }) => data),
+      filter((data) => typeof data === 'string'),
     );
   }
 }

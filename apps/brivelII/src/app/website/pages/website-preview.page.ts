@@ -1,33 +1,26 @@
-import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { SiteBlocksComponent } from '../components/site-blocks.component';
+import { SitePreviewComponent } from '../components/site-preview.component';
 import { plainAddress } from '../data/site-links';
-import { SiteSettingsService } from '../data/site-settings.service';
-import { WebDataService } from '../data/web-data.service';
-import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
-/** A page of the site as it is now, before anybody publishes it. */
+/** A page of the site as visitors will see it, before anybody publishes it. */
 @Component({
   selector: 'app-website-preview',
-  imports: [ionic, SiteBlocksComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, SitePreviewComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './website-preview.page.html',
   styleUrl: './website-preview.page.css',
 })
 export class WebsitePreviewPage {
   private readonly modals = inject(ModalService);
-  private readonly navigation = inject(NavController);
-  private readonly news = inject(WebDataService);
   private readonly sitePages = inject(WebPagesService);
 
   /** Its address, of the page's own query. */
@@ -35,48 +28,25 @@ export class WebsitePreviewPage {
   readonly dt = input('');
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly menu = toSignal(inject(WebMenuService).getViewMenu());
-  private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(this.sitePages.getViewAllPages());
-  protected readonly record = computed(() =>
-    this.pages()?.find(({ url }) => plainAddress(url) === plainAddress(this.page())),
-  );
-  protected readonly isKnown = computed(() => !!this.pages());
-  protected readonly picture = computed(() => {
-    const source =
-      this.record()?.bannerImageUrl || this.settings()?.defaultHeaderImage || this.club().bannerImage;
-    return source && mediaAddress(source);
+  /** The links of the preview lead on. */
+  protected readonly currentPage = linkedSignal({
+    source: () => [this.page(), this.dt()],
+    computation: ([page = '/']) => page,
   });
-  protected readonly colours = computed(() => this.club().sitesData?.siteColours);
-  protected readonly part = signal(0);
-
-  private readonly content = resource({
-    params: () => ({ record: this.record(), dt: this.dt() }),
-    loader: async ({ params: { record } }) => {
-      if (!record) return undefined;
-      const isList = ['home', 'News index'].includes(record.template);
-      const { srcUrl } = record.data;
-      const layout = srcUrl
-        ? await this.sitePages.loadNLockTemplate(srcUrl, record, { readOnly: true }).catch(() => undefined)
-        : undefined;
-      return {
-        parts: (layout && layout.subPages) || [],
-        news: isList ? await this.news.renderNews(record, true, this.pages()) : [],
-      };
-    },
+  protected readonly responsiveShape = signal<'desktop' | 'phone'>('desktop');
+  protected readonly record = computed(() => {
+    const asked = plainAddress(this.currentPage());
+    return this.pages()?.find(({ url }) => plainAddress(url) === asked);
   });
-  protected readonly parts = computed(() => this.content.value()?.parts);
-  protected readonly newsItems = computed(() => this.content.value()?.news ?? []);
-  protected readonly blocks = computed(
-    () => (this.parts()?.[this.part()] ?? this.parts()?.[0])?.blocks ?? [],
-  );
+  /** Nothing is drawn before the pages are known. Whatever is saved of this one shows at once. */
+  protected readonly shown = computed(() => (this.pages() ? this.currentPage() : ''));
+  protected readonly version = computed(() => `${this.dt()} ${this.record()?.editedTimestamp}`);
 
-  protected readonly show = (page: string): void => {
-    this.part.set(0);
-    const query = new URLSearchParams({ page, dt: String(Date.now()) });
-    void this.navigation.navigateForward(`/app/website/pages/preview?${query}`, { animated: false });
-  };
+  protected changeShape(shape: unknown): void {
+    this.responsiveShape.set(shape === 'phone' ? 'phone' : 'desktop');
+  }
 
   protected async edit(): Promise<void> {
     const pageData = this.record();
@@ -84,6 +54,6 @@ export class WebsitePreviewPage {
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { pageData, currentClub: this.club() }, look);
     const saved = page && (await this.sitePages.savePage(page, pageData));
-    if (saved && saved.url !== pageData.url) this.show(saved.url);
+    if (saved) this.currentPage.set(saved.url);
   }
 }

@@ -136,7 +136,7 @@ export class RenderPartialService {
       loaded(this.settings.getViewSiteSettings()),
     ]);
     const inputs = { path, currentClub: this.clubs.getCurrentClub(), siteSettings };
-    return this.drawing.draw(component, inputs, (_, markup) => asTemplate(markup));
+    return this.drawing.draw(component, inputs, (_, drawn) => asTemplate(drawn.innerHTML));
   }
 }
 

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
@@ -31,6 +32,7 @@ export interface RenderTarget {
 /** Turns the pages of a club's website into the templates from which the sites server serves them. */
 @Injectable({ providedIn: 'root' })
 export class RenderService {
+  private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly drawing = inject(SiteDrawingService);
   private readonly menu = inject(WebMenuService);
@@ -59,10 +61,12 @@ export class RenderService {
     const { page, load } = await this.find(path);
     const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
     const isHorizontal = !!menu.settings?.horizontal;
-    const { document, extra } = await this.drawing.draw(await load(), inputs, async (piece, markup) => ({
-      document: this.document(piece, await piece.polish(markup), club, siteSettings, isHorizontal),
-      extra: piece.extraFile(),
-    }));
+    const { document, extra } = await this.drawing.draw(await load(), inputs, async (piece, drawn) => {
+      // Wherever a member's address stands, visitors write to them without seeing it.
+      await this.book.hideEmails(drawn);
+      const document = this.document(piece, drawn.innerHTML, club, siteSettings, isHorizontal);
+      return { document, extra: piece.extraFile() };
+    });
     if (!preview) {
       const name = page.url === '/' ? 'index' : plainAddress(page.url);
       return this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);

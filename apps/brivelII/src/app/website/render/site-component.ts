@@ -39,10 +39,6 @@ export abstract class SitePageComponent extends SiteComponent {
   scripts(): string {
     return '';
   }
-  /** Goes over the finished markup once more. */
-  polish(markup: string): Promise<string> | string {
-    return markup;
-  }
   /** A file that goes with the page, such as its list of news. */
   extraFile(): PublishFile | undefined {
     return undefined;

@@ -6,11 +6,11 @@ import type { SitePageComponent, SitePartComponent } from './site-component';
 export class SiteDrawingService {
   private readonly environmentInjector = inject(EnvironmentInjector);
 
-  /** The markup of a piece, with whatever `read` takes from the piece itself. */
+  /** What `read` takes from a piece and its elements. */
   async draw<Piece extends SitePageComponent | SitePartComponent, Read>(
     component: Type<Piece>,
     inputs: Record<string, unknown>,
-    read: (piece: Piece, markup: string) => Read | Promise<Read>,
+    read: (piece: Piece, drawn: Element) => Read | Promise<Read>,
   ): Promise<Read> {
     const hostElement = document.createElement('div');
     const { environmentInjector } = this;
@@ -19,7 +19,7 @@ export class SiteDrawingService {
       for (const [name, value] of Object.entries(inputs)) drawn.setInput(name, value);
       await drawn.instance.gather();
       drawn.changeDetectorRef.detectChanges();
-      return await read(drawn.instance, plainMarkup(hostElement));
+      return await read(drawn.instance, plain(hostElement));
     } finally {
       drawn.destroy();
     }
@@ -27,7 +27,7 @@ export class SiteDrawingService {
 }
 
 /** Without what the framework notes in it: comments, its own attributes, and the elements of components. */
-function plainMarkup(host: Element): string {
+function plain(host: Element): Element {
   const copy = host.cloneNode(true) as Element;
   const comments = document.createTreeWalker(copy, NodeFilter.SHOW_COMMENT);
   const found: Node[] = [];
@@ -39,5 +39,5 @@ function plainMarkup(host: Element): string {
     }
     if (element.localName.startsWith('app-')) element.replaceWith(...element.childNodes);
   }
-  return copy.innerHTML;
+  return copy;
 }

@@ -1,5 +1,4 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
@@ -57,7 +56,6 @@ const fieldsB: LetterField[] = [
   templateUrl: './diy-content.component.html',
 })
 export class DIYContentComponent extends SitePageComponent {
-  private readonly book = inject(AddressBookService);
   private readonly emails = inject(EmailService);
   private readonly events = inject(EventFixtureService);
   private readonly files = inject(SiteFilesReader);
@@ -115,11 +113,6 @@ export class DIYContentComponent extends SitePageComponent {
 
   get bodyClass(): string {
     return this.isArticle() ? 'article-page' : 'info-page';
-  }
-
-  /** Addresses of members become links that write to them without showing where. */
-  override polish(markup: string): Promise<string> | string {
-    return markup.includes('@') ? this.book.emailToWebLink(markup) : markup;
   }
 
   override scripts(): string {

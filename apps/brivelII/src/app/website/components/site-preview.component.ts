@@ -1,0 +1,133 @@
+import {
+  Component,
+  DestroyRef,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { WindowMessagesService } from '@app/platform/data/window-messages.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Environment } from '@common/environment';
+import { TranslatePipe } from '@ngx-translate/core';
+import { plainAddress } from '../data/site-links';
+import { RenderPartialService } from '../render/render-partial.service';
+import { RenderService } from '../render/render.service';
+
+/** The frame gets this long to bring its scripts to rest. */
+const SETTLES = 500;
+/** When nothing was shown so long after the frame came, it is drawn once more. */
+const AGAIN = 5000;
+
+/** A page of the club's website as visitors will see it, in a frame. Its links lead on within the frame. */
+@Component({
+  selector: 'app-site-preview',
+  imports: [SafePipe, TranslatePipe],
+  template: `
+    <div class="frame" [class.phone]="shape() === 'phone'">
+      <iframe
+        #frame
+        [src]="holder | safe: 'resourceUrl'"
+        [title]="'website.preview.title' | translate"
+      ></iframe>
+      @if (failed(); as reason) {
+        <p class="failed" role="alert">{{ reason | translate }}</p>
+      }
+    </div>
+  `,
+  styleUrl: './site-preview.component.css',
+})
+export class SitePreviewComponent {
+  private readonly renderPartialService = inject(RenderPartialService);
+  private readonly renderService = inject(RenderService);
+  private readonly frame = viewChild.required<ElementRef<HTMLIFrameElement>>('frame');
+
+  /** The address of the page. */
+  readonly page = input.required<string>();
+  /** A new one draws the page again. */
+  readonly dt = input('');
+  readonly shape = input<'desktop' | 'phone'>('desktop');
+  /** The visitor followed a link to another page of the site. */
+  readonly followed = output<string>();
+
+  protected readonly holder = Environment.sitePreview;
+  protected readonly failed = signal('');
+  private readonly previewReady = signal(false);
+  /** Nothing was shown since the page was asked for. */
+  private noPreview = true;
+  /** What the frame has of the parts that it asked for. */
+  private readonly partialsSent = new Map<string, string>();
+
+  constructor() {
+    const origin = new URL(this.holder).origin;
+    inject(WindowMessagesService)
+      .texts(origin, () => this.frame().nativeElement.contentWindow)
+      .pipe(takeUntilDestroyed())
+      .subscribe((text) => void this.receiveMessage(text));
+    effect(() => {
+      this.dt();
+      const page = this.page();
+      if (page && this.previewReady()) void this.show(page);
+    });
+    this.renderService.currentRenderTarget.pipe(takeUntilDestroyed()).subscribe((target) => {
+      if (target && this.previewReady()) this.send({ page: { html: target.htmlData } });
+    });
+    this.renderPartialService.activePartials.pipe(takeUntilDestroyed()).subscribe((partials) => {
+      for (const { path, htmlData } of partials) {
+        const sent = this.partialsSent.get(path);
+        if (sent === undefined || sent === htmlData) continue;
+        this.partialsSent.set(path, htmlData);
+        this.send({ part: { path, html: htmlData } });
+      }
+    });
+    inject(DestroyRef).onDestroy(() => void this.renderService.render('', 'PREVIEW'));
+  }
+
+  private async receiveMessage(text: string): Promise<void> {
+    if (text.includes('{"nav"')) return this.follow((JSON.parse(text) as { nav: string }).nav);
+    if (text.includes('{"partial"')) {
+      const { partial } = JSON.parse(text) as { partial: string };
+      this.partialsSent.set(partial, '-');
+      const failed = await this.renderPartialService.renderPartials([partial]);
+      // The rest of the page doesn't wait for it.
+      if (failed.size) this.send({ part: { path: partial, html: '' } });
+    } else if (text.includes('doneScripts')) setTimeout(() => this.send({ ready: 'ready' }), SETTLES);
+    else if (text.includes('overlayHidden')) this.noPreview = false;
+    if (text.includes('previewHolderReady')) {
+      this.previewReady.set(true);
+      setTimeout(() => {
+        if (this.noPreview && !this.failed() && this.page()) void this.show(this.page());
+      }, AGAIN);
+    }
+  }
+
+  private async follow(address: string): Promise<void> {
+    const [, listPage] = /viewPage(\d*)/.exec(address) ?? [];
+    if (listPage !== undefined) return this.show(this.page(), Number(listPage));
+    const [path = ''] = address.replace(/^.*%>/, '').split(/[?#]/);
+    this.followed.emit(plainAddress(decodeURI(path)) || '/');
+  }
+
+  private async show(page: string, pageOffset?: number): Promise<void> {
+    this.noPreview = true;
+    this.failed.set('');
+    this.partialsSent.clear();
+    this.send({ overlay: 'true' });
+    await this.renderService.render('', 'PREVIEW');
+    try {
+      await this.renderService.render(page, 'PREVIEW', pageOffset);
+    } catch (error) {
+      console.warn('The page could not be drawn', error);
+      this.failed.set(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  private send(message: object): void {
+    const { contentWindow } = this.frame().nativeElement;
+    contentWindow?.postMessage(JSON.stringify(message), new URL(this.holder).origin);
+  }
+}
