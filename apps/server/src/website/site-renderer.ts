@@ -79,7 +79,8 @@ export class SiteRenderer {
       if (reason || !run.files.length) throw new Refusal(reason || 'website.reason.empty');
     } catch (error) {
       if (error instanceof Refusal) throw error;
-      console.error(error);
+      const [first] = String(error).split('\n');
+      console.warn(`${club} ${route}: ${first}`);
       throw new Refusal('website.reason.slow');
     } finally {
       this.runs.delete(pass);
@@ -107,7 +108,7 @@ export class SiteRenderer {
         if (picture) site.pictures.set(shotPath, picture);
       }
     } catch (error) {
-      console.warn('A page has no picture', error);
+      console.warn(`A page has no picture: ${String(error).split('\n')[0]}`);
     } finally {
       await page?.close().catch(() => undefined);
       this.active--;
