@@ -21,7 +21,8 @@ test('an upload goes on after the app was closed, and a refused one can be tried
   await expect(page.getByText('No pictures or videos yet')).toBeVisible();
 
   await page.route('**/storage/uploads/**', (route) => route.abort());
-  await add(page, { name: '../../<b>Cup</b> 🏆.mp4', ...film });
+  const second = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('x') };
+  await add(page, { name: '../../<b>Cup</b> 🏆.mp4', ...film }, second);
   await expect(uploads(page)).toContainText('b 🏆.mp4');
   await expect(uploads(page).getByRole('progressbar')).toBeVisible();
   // The device has the file before anybody else does.

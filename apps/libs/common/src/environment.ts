@@ -64,6 +64,8 @@ export const Environment = {
   testInstanceHost: `${origin}/test-instance`,
   /** A chat of this address book doesn't turn the app to its club; 0 for none. */
   excludedAddressBookId: 0,
+  /** The product's own club. Its members also see the media that were made of posts. */
+  BrivelClubAddressBookId: 0,
   /** A page on this host name talks to a server on its own host, for work on the app. */
   developmentHostName: '',
   /**

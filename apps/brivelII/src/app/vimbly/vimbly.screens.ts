@@ -1,8 +1,15 @@
 import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
-import type { VimblyPost, VimblySectionType } from '@common/wire/vimbly';
+import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import type {
+  VimblyMediaBase,
+  VimblyMediaSettings,
+  VimblyPost,
+  VimblySectionType,
+} from '@common/wire/vimbly';
 import type { PostUpdater } from './data/sections';
+import type { MediaChoice, MediaToolsResult } from './data/media-item';
 import type { PickedTag } from './data/resource-tags';
 
 /** Pictures and videos on their way to the club's media library. */
@@ -47,3 +54,41 @@ export const changeMediaMenu: Modal<
   { showEdit: boolean },
   'edit' | 'remove' | 'upload' | 'mediaLibrary'
 > = () => import('./pages/change-media-menu.page').then((m) => m.ChangeMediaMenuComponent);
+/** Lets a person choose an item of the media library; with `editMode` also change and delete items. */
+export const clubMediaPicker: Modal<
+  { editMode: boolean; selectedMedia?: ClubMedia; resourceTags?: readonly ResourceTag[] },
+  ClubMedia
+> = () => import('./pages/club-media-picker.page').then((m) => m.ClubMediaPickerComponent);
+
+/** Uploads a picked file, or changes an item of the library. For an item ask `EditMediaService`. */
+export const mediaTools: Modal<
+  { file?: File; media?: ClubMedia; fromMediaPanel?: boolean; removeBg?: boolean; fromWalkOn?: boolean },
+  MediaToolsResult
+> = () => import('./pages/media-tools.page').then((m) => m.MediaToolsPage);
+
+export const mediaMenu: Modal<
+  { choices: readonly MediaChoice[]; disabled?: readonly MediaChoice[] },
+  MediaChoice
+> = () => import('./components/media-menu.component').then((m) => m.MediaMenuComponent);
+
+/** Says whom and what an item shows. */
+export const shownTags: Modal<{ tags: readonly ResourceTag[] }, void> = () =>
+  import('./components/shown-tags.component').then((m) => m.ShownTagsComponent);
+
+/** Moves and scales a picture in its frame. Open it with `EditMediaService`. */
+export const alignMedia: Modal<
+  { clubMedia: ClubMedia; mediaSettings: VimblyMediaSettings; base?: VimblyMediaBase },
+  { updated: VimblyMediaSettings }
+> = () => import('./pages/align-media.page').then((m) => m.AlignMediaComponent);
+
+/** Paints over what is not to be seen of an item. Closes with the address of that picture, or with "delete". */
+export const editMask: Modal<
+  {
+    clubMediaUrl: string;
+    mask?: string;
+    mimeType: string;
+    socialPost: VimblyPost;
+    currentClub: ClubRecord;
+  },
+  string
+> = () => import('./pages/edit-mask.page').then((m) => m.ClubMediaEditMaskComponent);

@@ -6,58 +6,89 @@ import {
   DestroyRef,
   ElementRef,
   inject,
+  input,
+  model,
+  output,
   signal,
   viewChild,
 } from '@angular/core';
-import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { uploadFault } from '@common/uploads';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { buildMediaCols, kindTags } from '../data/media-filter';
-import { pendingUploads } from '../vimbly.screens';
+import { EditMediaService } from '../data/edit-media.service';
+import { buildMediaCols, passes } from '../data/media-filter';
+import { isVideoItem, storedAt } from '../data/media-item';
+import { isSameTarget, type PickedTag } from '../data/resource-tags';
+import { mediaTools, pendingUploads, shownTags, tagPicker } from '../vimbly.screens';
+import { ResourceTagComponent } from './resource-tag.component';
 
 const rowOfList = 72;
+const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
 
-/** The club's pictures and videos, or the person's own: to look at, to add to, and to tidy up. */
+/** The club's pictures and videos, or the person's own: to choose from, to add to, and to tidy up. */
 @Component({
   selector: 'app-media-library',
-  imports: [ionic, DateTimePipe, DndDirective, ScrollingModule, TranslatePipe],
+  imports: [DateTimePipe, DndDirective, ionic, ResourceTagComponent, ScrollingModule, TranslatePipe],
   templateUrl: './media-library.component.html',
   styleUrl: './media-library.component.css',
 })
 export class MediaLibraryComponent {
   private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly editing = inject(EditMediaService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly playPause = inject(PlayPauseService);
   protected readonly service = inject(ClubMediaService);
 
   private readonly area = viewChild.required<ElementRef<HTMLElement>>('area');
   private readonly width = signal(0);
+
+  /** Items can be changed here, not only chosen. */
+  readonly editMode = input(true);
+  /** Only what shows one of these, or is good for one of them. */
+  readonly resourceTags = model<readonly ResourceTag[]>([]);
+  /** What is looked at; a tap on another item turns to that. */
+  readonly preview = model<ClubMedia>();
+  /** Somebody wants to make a graphic of an item. */
+  readonly createGraphic = output<ClubMedia>();
+
   /** Columns of tiles, or a list with names. */
-  protected readonly displayCols = signal(true);
+  protected readonly displayCols = signal(inject(PlatformService).name !== 'android');
   protected readonly media = toSignal(this.service.allMediaSub());
-  protected readonly resourceTags = signal<readonly ResourceTag[]>([]);
-  protected readonly kinds = kindTags;
   protected readonly selectMultiple = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
+  protected readonly failedPictures = signal<ReadonlySet<number>>(new Set());
+  protected readonly isVideo = isVideoItem;
+
+  private readonly currentClub = toSignal(this.clubs.currentClub, { requireSync: true });
+  protected readonly sections = computed(() => {
+    const isOwnClub = this.currentClub().addressBookId === Environment.BrivelClubAddressBookId;
+    return ['personal', 'club', ...(isOwnClub ? ['vimbly'] : [])];
+  });
 
   private readonly columns = computed(() => (this.displayCols() ? (this.width() > 490 ? 4 : 3) : 1));
   protected readonly rows = computed(() =>
     buildMediaCols(this.media() ?? [], this.resourceTags(), this.columns()),
+  );
+  protected readonly isNothingLeft = computed(
+    () =>
+      this.resourceTags().length > 0 &&
+      !(this.media() ?? []).some((item) => passes(item, this.resourceTags())),
   );
   protected readonly rowHeight = computed(() =>
     this.displayCols() ? Math.max(60, Math.floor(this.width() / this.columns())) : rowOfList,
@@ -65,9 +96,9 @@ export class MediaLibraryComponent {
 
   protected readonly refresh = new Task(async () => void (await this.service.refreshMedia()));
   protected readonly deleteMultiple = new Task(async () => {
-    const ids = [...this.checked()];
-    if (!(await this.mayDelete(ids.length))) return;
-    await this.service.rmClubMedias(ids);
+    const items = (this.media() ?? []).filter(({ clubMediaId }) => this.checked().has(clubMediaId));
+    if (!(await this.editing.remove(items))) return;
+    this.preview.set(undefined);
     this.cancelMultiple();
   });
 
@@ -79,17 +110,26 @@ export class MediaLibraryComponent {
       observer.observe(area);
     });
     inject(DestroyRef).onDestroy(() => observer?.disconnect());
-    inject(ClubService)
-      .eachClub.pipe(takeUntilDestroyed())
-      .subscribe(() => void this.refresh.run());
+    this.clubs.eachClub.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.run());
+    // Nobody looks on at what was deleted elsewhere.
+    toObservable(this.media)
+      .pipe(takeUntilDestroyed())
+      .subscribe((media) => {
+        const shown = this.preview()?.clubMediaId;
+        if (media && shown) this.preview.set(media.find(({ clubMediaId }) => clubMediaId === shown));
+      });
   }
 
   protected thumbnail({ thumb, thumbsDirectory }: ClubMedia): string {
-    return thumb ?? `${Environment.mediaStorage}/${thumbsDirectory}/d.png`;
+    return thumb ?? storedAt(`${thumbsDirectory}/d.png`);
   }
 
-  protected isVideo({ mimeType }: ClubMedia): boolean {
-    return mimeType.includes('video');
+  protected megabytes({ originalSize }: ClubMedia): string {
+    return (originalSize / 1_000_000).toLocaleString(this.language.locale(), { maximumFractionDigits: 1 });
+  }
+
+  protected markThumbLoadFail({ clubMediaId }: ClubMedia): void {
+    this.failedPictures.update((failed) => new Set(failed).add(clubMediaId));
   }
 
   protected segmentChanged(list: unknown): void {
@@ -98,21 +138,28 @@ export class MediaLibraryComponent {
     void this.refresh.run();
   }
 
-  protected filterBy(targetId: number): void {
-    const isOn = this.isChosen(targetId);
-    this.resourceTags.update((tags) =>
-      isOn ? tags.filter((tag) => tag.targetId !== targetId) : [...tags, { targetType: 'Filter', targetId }],
-    );
+  protected async filterOptions(): Promise<void> {
+    const inputs = { checkedList: this.resourceTags(), fromVimbly: true, isMediaFilter: true };
+    const answer = await this.modals.open(tagPicker, inputs, overAll);
+    if (answer) this.filterBy(answer.checkedList as ResourceTag[]);
+  }
+
+  protected removeTag(tag: PickedTag): void {
+    this.filterBy(this.resourceTags().filter((other) => !isSameTarget(other, tag)));
+  }
+
+  private filterBy(tags: readonly ResourceTag[]): void {
+    this.resourceTags.set(tags);
+    // Nothing out of sight stays ticked.
     this.checked.set(new Set());
   }
 
-  protected isChosen(targetId: number): boolean {
-    return this.resourceTags().some((tag) => tag.targetId === targetId);
-  }
-
   protected toggleSelected(item: ClubMedia): void {
-    if (!this.selectMultiple()) return void this.open(item);
     const { clubMediaId } = item;
+    if (!this.selectMultiple()) {
+      this.preview.set(this.preview()?.clubMediaId === clubMediaId ? undefined : item);
+      return;
+    }
     this.checked.update((checked) => {
       const next = new Set(checked);
       if (!next.delete(clubMediaId)) next.add(clubMediaId);
@@ -130,6 +177,11 @@ export class MediaLibraryComponent {
     this.selectMultiple.set(false);
   }
 
+  protected async showTags(event: Event, { resourceTags }: ClubMedia): Promise<void> {
+    event.stopPropagation();
+    await this.modals.open(shownTags, { tags: resourceTags }, { at: event });
+  }
+
   /** Files that were picked or dropped. What can't be taken is named, and the rest goes on. */
   protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
     const picked = [...(files ?? [])];
@@ -141,8 +193,10 @@ export class MediaLibraryComponent {
       if (fault) refuse(file, this.language.text(`upload.${fault}`));
       return !fault;
     });
-    const uploads = taken.map((file) =>
-      this.service.uploadMultiple([file]).catch((error: unknown) => refuse(file, (error as Error).message)),
+    const [file] = taken;
+    if (file && picked.length === 1) return this.uploadOne(file);
+    const uploads = taken.map((one) =>
+      this.service.uploadMultiple([one]).catch((error: unknown) => refuse(one, (error as Error).message)),
     );
     if (uploads.length) void this.openPending();
     await Promise.all(uploads);
@@ -161,56 +215,17 @@ export class MediaLibraryComponent {
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
     event.stopPropagation();
-    const text = (key: string) => this.language.text(key);
-    const options = await this.sheets.create({
-      header: item.originalFileName,
-      buttons: [
-        { text: text('mediaLibrary.caption'), data: 'caption' },
-        { text: text('Vimbly.builder.components.editMedia.delete'), role: 'destructive', data: 'delete' },
-        { text: text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await options.present();
-    const { data } = await options.onDidDismiss();
-    if (data === 'caption') await this.editCaption(item);
-    if (data === 'delete' && (await this.mayDelete(1))) await this.service.rmClubMedia(item.clubMediaId);
+    this.playPause.pauseVideo();
+    const result = await this.editing.editMedia(event, item);
+    void this.refresh.run();
+    if (result?.clubMedia) this.createGraphic.emit(result.clubMedia);
   }
 
-  private async editCaption({ clubMediaId, caption }: ClubMedia): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'mediaLibrary.caption',
-      inputs: [{ name: 'caption', type: 'textarea', value: caption }],
-      buttons: [{ text: 'Cancel', role: 'cancel' }, { text: 'Save' }],
-    });
-    await alert.present();
-    const { data, role } = await alert.onDidDismiss();
-    if (role !== 'cancel' && data?.values)
-      await this.service.saveChangesClubMedia({ clubMediaId, caption: data.values.caption });
-  }
-
-  private async open(item: ClubMedia): Promise<void> {
-    const stub = `${Environment.mediaStorage}/`;
-    const title = item.caption || item.originalFileName;
-    const picture = `${stub}${item.thumbsDirectory}/original.png`;
-    if (this.isVideo(item)) {
-      const source = stub + this.service.isSafariSwapper(true, item);
-      await this.modals.open(videoPlayer, { source, poster: `${stub}${item.thumbsDirectory}/b.png`, title });
-    } else {
-      await this.modals.open(
-        imagePreview,
-        { imageSource: picture, description: title },
-        { cssClass: 'image-preview-modal' },
-      );
-    }
-  }
-
-  private mayDelete(count: number): Promise<boolean> {
-    const heading = 'Vimbly.builder.components.editMedia.deleteAlertHeader';
-    const message = 'Vimbly.builder.components.editMedia.deleteAlertMessageMultiple';
-    return this.alerts.confirm(
-      heading,
-      this.language.text(message, { count }),
-      'Vimbly.builder.components.editMedia.deleteAlertDelete',
-    );
+  private async uploadOne(file: File): Promise<void> {
+    const result = await this.modals.open(mediaTools, { file }, overAll);
+    await this.refresh.run();
+    if (!result || 'without' in result) return;
+    if ('clubMedia' in result) this.createGraphic.emit(result.clubMedia);
+    else if (!this.editMode()) this.preview.set(result);
   }
 }

@@ -1,9 +1,16 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
+import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
+import { VimblyBuilderService } from '../data/vimbly-builder.service';
+import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
 
+/** The media library as a page: a tap shows an item over the whole screen. */
 @Component({
   selector: 'app-club-media',
   imports: [ionic, MediaLibraryComponent, StandardHeaderComponent, TranslatePipe],
@@ -11,9 +18,35 @@ import { MediaLibraryComponent } from '../components/media-library.component';
     <ion-header>
       <app-standard-header [title]="'mediaLibrary.title' | translate" [backButton]="true" />
     </ion-header>
-    <ion-content [scrollY]="false"><app-media-library /></ion-content>
+    <ion-content [scrollY]="false">
+      <app-media-library
+        [preview]="undefined"
+        (previewChange)="open($event)"
+        (createGraphic)="makeGraphic($event)"
+      />
+    </ion-content>
   `,
   // The pictures go on below the edge.
   styles: 'ion-content { --padding-bottom: 0; }',
 })
-export class ClubMediaPage {}
+export class ClubMediaPage {
+  private readonly media = inject(ClubMediaService);
+  private readonly builder = inject(VimblyBuilderService);
+  private readonly modals = inject(ModalService);
+
+  protected async open(item: ClubMedia | undefined): Promise<void> {
+    if (!item) return;
+    const title = item.caption || item.originalFileName;
+    if (isVideoItem(item)) {
+      const source = storedAt(this.media.isSafariSwapper(true, item));
+      return this.modals.open(videoPlayer, { source, poster: pictureOf(item), title });
+    }
+    const imageSource = item.thumb ?? storedAt(`${item.thumbsDirectory}/original.png`);
+    const look = { cssClass: 'image-preview-modal' };
+    return this.modals.open(imagePreview, { imageSource, description: title }, look);
+  }
+
+  protected makeGraphic(clubMedia: ClubMedia): void {
+    void this.builder.startTemplate('result', false, { clubMedia });
+  }
+}

@@ -1,0 +1,88 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ClubMedia } from '@common/wire/media';
+import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
+import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
+
+/** What came of editing an item: one to make a graphic of, or the id of one that was deleted. */
+export interface EditedMedia {
+  clubMedia?: ClubMedia;
+  without?: number;
+}
+
+/** What can be done with an item of the media library, wherever it is shown. */
+@Injectable({ providedIn: 'root' })
+export class EditMediaService {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly media = inject(ClubMediaService);
+  private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly toasts = inject(ToastService);
+
+  /** Offers what can be done, beside what was tapped. */
+  async editMedia(event: Event, item: ClubMedia): Promise<EditedMedia | undefined> {
+    const choice = await this.modals.open(
+      mediaMenu,
+      { choices: ['create', 'editImage', 'delete'] },
+      { at: event },
+    );
+    if (choice === 'create') return { clubMedia: item };
+    if (choice === 'delete') return (await this.remove([item])) ? { without: item.clubMediaId } : undefined;
+    return choice === 'editImage' ? this.editClubMedia(item) : undefined;
+  }
+
+  /** Opens the tools for an item. One that was just filmed loses its background at once. */
+  async editClubMedia(media: ClubMedia, fromWalkOn = false): Promise<EditedMedia | undefined> {
+    const result = await this.modals.open(
+      mediaTools,
+      { media, fromWalkOn },
+      { cssClass: 'mediaModal', backdropDismiss: false },
+    );
+    return result && 'clubMediaId' in result ? { clubMedia: result } : result;
+  }
+
+  /** Answers with new settings, or with nothing when the person turned back. */
+  async alignMedia(
+    clubMedia: ClubMedia,
+    mediaSettings: VimblyMediaSettings,
+    base?: VimblyMediaBase,
+  ): Promise<VimblyMediaSettings | undefined> {
+    const look = { cssClass: 'mediaModal', backdropDismiss: false };
+    return (await this.modals.open(alignMedia, { clubMedia, mediaSettings, base }, look))?.updated;
+  }
+
+  /** Asks, then deletes. True once they are gone. */
+  async remove(items: readonly ClubMedia[]): Promise<boolean> {
+    const [first] = items;
+    const texts = 'Vimbly.builder.components.editMedia';
+    const message =
+      items.length === 1
+        ? this.language.text(`${texts}.deleteAlertMessage`, { fileName: first?.originalFileName })
+        : this.language.text(`${texts}.deleteAlertMessageMultiple`, { count: items.length });
+    const isMeant = await this.alerts.confirm(
+      `${texts}.deleteAlertHeader`,
+      message,
+      `${texts}.deleteAlertDelete`,
+      `${texts}.deleteAlertCancel`,
+    );
+    if (!isMeant || (await this.offline.checkNow()).offline) return false;
+    try {
+      const ids = items.map(({ clubMediaId }) => clubMediaId);
+      const { removedAssets } = await this.loader.withLoader(() => this.media.rmClubMedias(ids));
+      return removedAssets;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      await this.toasts.presentToast(error.message);
+      return false;
+    }
+  }
+}

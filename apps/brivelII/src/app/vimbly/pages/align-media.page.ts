@@ -1,0 +1,135 @@
+import { Component, computed, ElementRef, inject, input, linkedSignal, viewChild } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubMedia } from '@common/wire/media';
+import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { NudgeComponent } from '../components/nudge.component';
+import { isVideoItem, storedAt } from '../data/media-item';
+
+/** Each of them pulls the picture larger when it is drawn away from the middle. */
+const handles = {
+  'top-left': [-1, -1],
+  left: [-1, 0],
+  'top-right': [1, -1],
+  right: [1, -1],
+} as const;
+type Handle = keyof typeof handles;
+
+/** The largest volume that the button reaches: more of it takes the slider. */
+const LOUD = 10;
+
+/** Moves and scales a picture or film in the frame of a post. */
+@Component({
+  selector: 'app-align-media',
+  imports: [ionic, NudgeComponent, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './align-media.page.html',
+  styleUrl: './align-media.page.css',
+})
+export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSettings }> {
+  private readonly media = inject(ClubMediaService);
+
+  readonly clubMedia = input.required<ClubMedia>();
+  readonly mediaSettings = input.required<VimblyMediaSettings>();
+  readonly base = input<VimblyMediaBase>();
+
+  private readonly frame = viewChild.required<ElementRef<HTMLElement>>('frame');
+  /** A copy: who turns back has changed nothing. */
+  protected readonly settings = linkedSignal(() => ({ contrast: 0, ...this.mediaSettings() }));
+  protected readonly handles = Object.keys(handles) as Handle[];
+  protected readonly loud = LOUD;
+
+  protected readonly isVideo = computed(() => isVideoItem(this.clubMedia()));
+  protected readonly source = computed(() => {
+    const item = this.clubMedia();
+    return storedAt(
+      this.isVideo() ? this.media.isSafariSwapper(true, item) : `${item.thumbsDirectory}/original.png`,
+    );
+  });
+  protected readonly ratio = computed(() => {
+    const { width, height } = this.base() ?? { width: 1080, height: 1920 };
+    return `${width} / ${height}`;
+  });
+  protected readonly look = computed(() => {
+    const { positionX, positionY, mediaScale, brightness, contrast = 0 } = this.settings();
+    return {
+      left: `${positionX}%`,
+      top: `${positionY}%`,
+      scale: `${mediaScale / 100}`,
+      filter: `brightness(${1 + brightness / 100}) contrast(${1 + contrast / 100})`,
+    };
+  });
+
+  /** The picture follows the finger, also back to where it was. */
+  protected move(start: PointerEvent): void {
+    const { positionX, positionY } = this.settings();
+    const { offsetWidth, offsetHeight } = this.frame().nativeElement;
+    this.follow(start, (x, y) =>
+      this.change({
+        positionX: positionX + (x / offsetWidth) * 100,
+        positionY: positionY + (y / offsetHeight) * 100,
+      }),
+    );
+  }
+
+  protected scale(start: PointerEvent, handle: Handle): void {
+    start.stopPropagation();
+    const { mediaScale } = this.settings();
+    const [right, down] = handles[handle];
+    const { offsetWidth } = this.frame().nativeElement;
+    this.follow(start, (x, y) =>
+      this.change({
+        mediaScale: Math.max(1, mediaScale + ((x * right + y * down) / offsetWidth) * 100),
+      }),
+    );
+  }
+
+  /** The arrows move it, for who has no pointer. */
+  protected step(event: KeyboardEvent): void {
+    const steps: Record<string, [number, number]> = {
+      ArrowLeft: [-1, 0],
+      ArrowRight: [1, 0],
+      ArrowUp: [0, -1],
+      ArrowDown: [0, 1],
+    };
+    const [x, y] = steps[event.key] ?? [0, 0];
+    if (!x && !y) return;
+    event.preventDefault();
+    const { positionX, positionY } = this.settings();
+    this.change({ positionX: positionX + x, positionY: positionY + y });
+  }
+
+  protected change(fields: Partial<VimblyMediaSettings>): void {
+    this.settings.update((settings) => ({ ...settings, ...fields }));
+  }
+
+  protected done(): void {
+    const round = (value: number) => Math.round(value * 100) / 100;
+    const { positionX, positionY, mediaScale, ...others } = this.settings();
+    const updated = {
+      ...others,
+      positionX: round(positionX),
+      positionY: round(positionY),
+      mediaScale: round(mediaScale),
+    };
+    void this.close({ updated });
+  }
+
+  private follow(start: PointerEvent, moved: (x: number, y: number) => void): void {
+    const target = start.currentTarget as HTMLElement;
+    target.setPointerCapture(start.pointerId);
+    const move = (event: PointerEvent) => {
+      if (event.pointerId === start.pointerId) {
+        moved(event.clientX - start.clientX, event.clientY - start.clientY);
+      }
+    };
+    const end = () => {
+      target.removeEventListener('pointermove', move);
+      target.removeEventListener('lostpointercapture', end);
+    };
+    target.addEventListener('pointermove', move);
+    target.addEventListener('lostpointercapture', end);
+  }
+}

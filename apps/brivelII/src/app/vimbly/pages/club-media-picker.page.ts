@@ -1,0 +1,97 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import { TranslatePipe } from '@ngx-translate/core';
+import { MediaLibraryComponent } from '../components/media-library.component';
+import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
+
+/** Lets a person choose an item of the media library, or look after all of them. */
+@Component({
+  selector: 'app-club-media-picker',
+  imports: [ionic, MediaLibraryComponent, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [titleString]="editMode() ? 'editMedia' : 'selectMedia'" [swipeClose]="false" />
+    <ion-content [scrollY]="false">
+      <div class="page">
+        @if (preview(); as item) {
+          <figure [class.cutOut]="item.bgRemoved">
+            @if (playing() === item.clubMediaId) {
+              <video
+                autoplay
+                playsinline
+                disablePictureInPicture
+                controlsList="nodownload noplaybackrate"
+                [muted]="true"
+                [poster]="picture()"
+                [src]="videoSource()"
+                (play)="started($event)"
+                (ended)="playing.set(0)"
+              ></video>
+            } @else {
+              <img [src]="picture()" [alt]="item.caption || item.originalFileName" />
+              @if (item.thumbnailStatus === 'processing') {
+                <ion-spinner [attr.aria-label]="'mediaTools.working' | translate" />
+              } @else if (isVideo()) {
+                <ion-button
+                  [attr.aria-label]="'mediaTools.play' | translate"
+                  (click)="playing.set(item.clubMediaId)"
+                >
+                  <ion-icon slot="icon-only" name="play" />
+                </ion-button>
+              }
+            }
+          </figure>
+        }
+        <app-media-library
+          [editMode]="editMode()"
+          [(preview)]="preview"
+          [(resourceTags)]="filter"
+          (createGraphic)="close($event)"
+        />
+      </div>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!preview()" (click)="close(preview())">
+          {{
+            (editMode()
+              ? 'Vimbly.builder.components.editMedia.createGraphic'
+              : 'Vimbly.builder.components.uploadMedia.Continue'
+            ) | translate
+          }}
+        </ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styleUrls: ['./media-tools.page.css', './club-media-picker.page.css'],
+})
+export class ClubMediaPickerComponent extends ModalScreen<ClubMedia> {
+  private readonly media = inject(ClubMediaService);
+  private readonly playPause = inject(PlayPauseService);
+
+  /** Items can be changed and deleted here; else one is only chosen. */
+  readonly editMode = input.required<boolean>();
+  /** Shown first. */
+  readonly selectedMedia = input<ClubMedia>();
+  readonly resourceTags = input<readonly ResourceTag[]>();
+
+  protected readonly preview = linkedSignal(() => this.selectedMedia());
+  protected readonly filter = linkedSignal(() => this.resourceTags() ?? []);
+  /** The id of the film that plays; 0 for none. */
+  protected readonly playing = signal(0);
+  protected readonly picture = computed(() => pictureOf(this.preview() ?? {}));
+  protected readonly isVideo = computed(() => isVideoItem(this.preview() ?? {}));
+  protected readonly videoSource = computed(() => {
+    const item = this.preview();
+    return item ? storedAt(this.media.isSafariSwapper(true, item)) : '';
+  });
+
+  protected started({ target }: Event): void {
+    this.playPause.setLastPlaying(target as HTMLVideoElement);
+  }
+}

@@ -1,0 +1,245 @@
+import {
+  afterNextRender,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyPost } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { storedAt } from '../data/media-item';
+import { drawBackground, drawMask, type Stroke } from '../data/mask-painting';
+
+/** How many pictures of a film stand in its strip. */
+const STRIP = 10;
+const STRIP_HEIGHT = 40;
+
+/** Paints over the parts of a picture or film that are not to be seen. Closes with the address of what was painted. */
+@Component({
+  selector: 'app-club-media-edit-mask',
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './edit-mask.page.html',
+  styleUrl: './edit-mask.page.css',
+})
+export class ClubMediaEditMaskComponent extends ModalScreen<string> {
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly media = inject(ClubMediaService);
+  private readonly toasts = inject(ToastService);
+
+  /** Path of the file within the media storage. */
+  readonly clubMediaUrl = input.required<string>();
+  /** Address of what was painted before. */
+  readonly mask = input<string>();
+  readonly mimeType = input.required<string>();
+  readonly socialPost = input.required<VimblyPost>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('canvas');
+  private readonly strip = viewChild<ElementRef<HTMLCanvasElement>>('strip');
+
+  protected readonly sizes = [15, 30, 45, 90];
+  protected readonly penSize = signal(30);
+  protected readonly isGreen = signal(true);
+  /** The paint itself lies on the picture. */
+  protected readonly showBlend = signal(false);
+  protected readonly strokes = signal<readonly Stroke[]>([]);
+  protected readonly isReady = signal(false);
+  protected readonly fault = signal('');
+  protected readonly isVideo = computed(() => this.mimeType().includes('video'));
+  /** Of a film, in seconds. */
+  protected readonly rangeMax = signal(1);
+  protected readonly time = signal(0);
+
+  private front?: HTMLImageElement | HTMLVideoElement;
+  private earlier?: HTMLImageElement;
+  private readonly painted = document.createElement('canvas');
+  private readonly covered = document.createElement('canvas');
+
+  constructor() {
+    super();
+    afterNextRender(() => void this.loader.withLoader(() => this.load()).catch(() => undefined));
+  }
+
+  protected start(event: PointerEvent): void {
+    if (!this.isReady()) return;
+    const canvas = this.canvas().nativeElement;
+    canvas.setPointerCapture(event.pointerId);
+    const width = this.penSize() * this.scale();
+    this.strokes.update((strokes) => [...strokes, { width, points: [this.pointAt(event)] }]);
+    this.draw();
+  }
+
+  protected move(event: PointerEvent): void {
+    if (!this.canvas().nativeElement.hasPointerCapture(event.pointerId)) return;
+    this.strokes.update((strokes) => {
+      const last = strokes.at(-1);
+      if (!last) return strokes;
+      return [...strokes.slice(0, -1), { ...last, points: [...last.points, this.pointAt(event)] }];
+    });
+    this.draw();
+  }
+
+  protected undo(): void {
+    this.strokes.update((strokes) => strokes.slice(0, -1));
+    this.draw();
+  }
+
+  protected choose(isGreen: boolean): void {
+    this.isGreen.set(isGreen);
+    this.draw();
+  }
+
+  protected toggleBlend(): void {
+    this.showBlend.update((shown) => !shown);
+    this.draw();
+  }
+
+  protected async seek(time: number): Promise<void> {
+    if (!(this.front instanceof HTMLVideoElement)) return;
+    this.time.set(time);
+    await showTime(this.front, time);
+    this.draw();
+  }
+
+  protected async update(): Promise<void> {
+    try {
+      await this.close(await this.loader.withLoader(() => this.upload()));
+    } catch (error) {
+      console.warn('The mask was not saved', error);
+      await this.toasts.presentToast('editMask.notSaved');
+    }
+  }
+
+  protected async delete(): Promise<void> {
+    const texts = 'Vimbly.builder.components';
+    const isMeant = await this.alerts.confirm(
+      `${texts}.editMask.deleteMask`,
+      `${texts}.editMask.areYouSure`,
+      `${texts}.editMedia.delete`,
+    );
+    if (isMeant) await this.close('delete');
+  }
+
+  private async upload(): Promise<string> {
+    const { userAccountId, vimblyPostId } = this.socialPost();
+    const answer = await this.media.uploadMaskFile(
+      userAccountId,
+      this.currentClub().addressBookId,
+      vimblyPostId,
+      `${crypto.randomUUID()}.png`,
+      this.painted.toDataURL('image/png'),
+      this.mask()?.split('/').at(-1) ?? '',
+    );
+    const { fullUrl } = (typeof answer === 'string' ? JSON.parse(answer) : answer) as { fullUrl: string };
+    // It is there only once it can be read.
+    await loadPicture(mediaAddress(fullUrl));
+    return fullUrl;
+  }
+
+  private async load(): Promise<void> {
+    try {
+      const address = storedAt(this.clubMediaUrl());
+      this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(proxyAddress(address));
+      const mask = this.mask();
+      if (mask) this.earlier = await loadPicture(mediaAddress(mask)).catch(() => undefined);
+    } catch (error) {
+      console.warn(`video load error on ${this.clubMediaUrl()}`, error);
+      this.fault.set('editMask.unreadable');
+      return;
+    }
+    const { front } = this;
+    const [width, height] =
+      front instanceof HTMLVideoElement
+        ? [front.videoWidth, front.videoHeight]
+        : [front.naturalWidth, front.naturalHeight];
+    for (const canvas of [this.canvas().nativeElement, this.painted, this.covered]) {
+      Object.assign(canvas, { width, height });
+    }
+    if (front instanceof HTMLVideoElement) await this.drawStrip(front);
+    this.isReady.set(true);
+    this.draw();
+  }
+
+  /** The film at a glance, to find the picture to paint on. */
+  private async drawStrip(video: HTMLVideoElement): Promise<void> {
+    this.rangeMax.set(video.duration);
+    const canvas = this.strip()?.nativeElement;
+    const context = canvas?.getContext('2d');
+    if (!canvas || !context) return;
+    canvas.height = STRIP_HEIGHT * devicePixelRatio;
+    canvas.width = canvas.clientWidth * devicePixelRatio;
+    const width = canvas.width / STRIP;
+    for (let at = 0; at < STRIP; at++) {
+      await showTime(video, (video.duration * at) / STRIP);
+      context.drawImage(video, at * width, 0, width, canvas.height);
+    }
+    await showTime(video, 0);
+  }
+
+  private draw(): void {
+    const contexts = [this.canvas().nativeElement, this.painted, this.covered].map((canvas) =>
+      canvas.getContext('2d'),
+    );
+    const [shown, painted, covered] = contexts;
+    if (!shown || !painted || !covered || !this.front) return;
+    const { width, height } = this.painted;
+    drawMask(painted, this.strokes(), this.earlier);
+    covered.globalCompositeOperation = 'source-over';
+    drawBackground(covered, this.isGreen());
+    covered.globalCompositeOperation = 'destination-in';
+    covered.drawImage(this.painted, 0, 0);
+    shown.drawImage(this.front, 0, 0, width, height);
+    shown.drawImage(this.covered, 0, 0);
+    if (this.showBlend()) shown.drawImage(this.painted, 0, 0);
+  }
+
+  /** Pixels of the picture to one of the screen. */
+  private scale(): number {
+    const { width, clientWidth } = this.canvas().nativeElement;
+    return width / clientWidth;
+  }
+
+  private pointAt({ clientX, clientY }: PointerEvent): [number, number] {
+    const { left, top } = this.canvas().nativeElement.getBoundingClientRect();
+    return [(clientX - left) * this.scale(), (clientY - top) * this.scale()];
+  }
+}
+
+async function loadPicture(address: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.crossOrigin = 'anonymous';
+  image.src = address;
+  await image.decode();
+  return image;
+}
+
+function loadVideo(address: string): Promise<HTMLVideoElement> {
+  const video = document.createElement('video');
+  Object.assign(video, { crossOrigin: 'anonymous', muted: true, playsInline: true, preload: 'auto' });
+  return new Promise((resolve, reject) => {
+    video.addEventListener('loadeddata', () => resolve(video), { once: true });
+    video.addEventListener('error', () => reject(new Error('This video can’t be played')), { once: true });
+    video.src = address;
+  });
+}
+
+function showTime(video: HTMLVideoElement, time: number): Promise<void> {
+  return new Promise((shown) => {
+    video.addEventListener('seeked', () => shown(), { once: true });
+    video.currentTime = time;
+  });
+}

@@ -1,0 +1,308 @@
+import {
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  type OnDestroy,
+  type OnInit,
+  signal,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { RequestError } from '@app/session/data/websocket.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { isStored } from '@app/shared/data/media/media-uploads';
+import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ResourceTagComponent } from '../components/resource-tag.component';
+import { EditMediaService } from '../data/edit-media.service';
+import { kindTags } from '../data/media-filter';
+import {
+  isBusy,
+  isVideoItem,
+  type MediaToolsResult,
+  pictureOf,
+  storedAt,
+  withKind,
+} from '../data/media-item';
+import { PickedMediaService } from '../data/picked-media.service';
+import { getTagArray, isSameTarget, type PickedTag } from '../data/resource-tags';
+import { mediaMenu, tagPicker } from '../vimbly.screens';
+
+/** Edits are saved so long after the last change, in milliseconds. */
+const SAVES_AFTER = 2000;
+/** A longer film has controls, in seconds. */
+const CLIP = 12;
+
+/** One picture or video: uploads it, says whom it shows, cuts it out, steadies it, or takes it away. */
+@Component({
+  selector: 'app-media-tools',
+  imports: [ionic, ResourceTagComponent, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './media-tools.page.html',
+  styleUrl: './media-tools.page.css',
+})
+export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnInit, OnDestroy {
+  private readonly destroyed = inject(DestroyRef);
+  private readonly editing = inject(EditMediaService);
+  private readonly modals = inject(ModalService);
+  private readonly picked = inject(PickedMediaService);
+  private readonly playPause = inject(PlayPauseService);
+  private readonly service = inject(ClubMediaService);
+
+  /** A picked file that is still to be uploaded. */
+  readonly file = input<File>();
+  readonly media = input<ClubMedia>();
+  /** Opened where an item was chosen for a post: it goes back there. */
+  readonly fromMediaPanel = input<boolean>();
+  readonly removeBg = input<boolean>();
+  readonly fromWalkOn = input<boolean>();
+
+  protected readonly item = signal<Partial<ClubMedia>>({});
+  protected readonly displayTags = signal<readonly ResourceTag[]>([]);
+  protected readonly localPicture = signal('');
+  /** Of the upload, in percent. */
+  protected readonly progress = signal(100);
+  protected readonly failed = signal('');
+  protected readonly playing = signal(false);
+  protected readonly isLong = signal(false);
+  protected readonly kinds = kindTags;
+
+  protected readonly isVideo = computed(() => isVideoItem(this.item()));
+  protected readonly isBusy = computed(() => isBusy(this.item()));
+  protected readonly isUploading = computed(() => this.progress() < 100 || !this.item().mediaDirectory);
+  protected readonly heading = computed(() => {
+    const kind = this.isVideo() ? 'Video' : 'Image';
+    return `${this.file() && this.isUploading() ? 'upload' : 'edit'}${kind}`;
+  });
+  protected readonly picture = computed(() => this.localPicture() || pictureOf(this.item()));
+  protected readonly source = computed(() => storedAt(this.service.isSafariSwapper(true, this.whole())));
+  protected readonly isCompatible = computed(
+    () => !this.item().mimeType || this.service.isCompatible(this.whole()),
+  );
+  protected readonly canStab = computed(() => !this.item().metadata?.includes('serverStabilized'));
+
+  private unsaved?: { timer: ReturnType<typeof setTimeout>; save: () => Promise<void> };
+
+  protected readonly removing = new Task(async () => {
+    await this.saveNow();
+    const before = this.whole();
+    const tags = this.displayTags();
+    const ask = this.isVideo() ? this.service.removeVidBackground : this.service.removeImgBackground;
+    const { destClubMedia } = await ask.call(this.service, before.clubMediaId);
+    // Until the copy has pictures of its own, it shows those of the original.
+    const { thumbsDirectory } = this.isVideo() ? before : destClubMedia;
+    this.item.set({ ...destClubMedia, thumbsDirectory, thumbnailStatus: 'processing' });
+    this.displayTags.set([]);
+    const copies = tags.map(({ resourceType = 'CLUB_MEDIA', targetId, targetType }) => ({
+      ...{ resourceId: destClubMedia.clubMediaId, resourceType, targetId, targetType },
+    }));
+    if (copies.length) this.setTags(await this.service.addMediaTags(copies));
+    const done = await this.service.removedBackgroundSub(destClubMedia.clubMediaId);
+    this.merge(done);
+  });
+
+  protected readonly stabilizing = new Task(async () => {
+    await this.saveNow();
+    const { clubMediaId, thumbsDirectory } = this.whole();
+    const clubMedia = await this.service.stabilizeVideo(clubMediaId);
+    this.item.set({ ...clubMedia, thumbsDirectory, thumbnailStatus: 'stabilizingVideo' });
+    this.merge(await this.service.stabilizeVideoSub(clubMediaId));
+  });
+
+  protected readonly tagging = new Task(async () => {
+    const isWalkon = this.has('WALKON');
+    const answer = await this.modals.open(
+      tagPicker,
+      { checkedList: this.displayTags(), fromVimbly: true, isWalkon },
+      { cssClass: 'mediaModal', backdropDismiss: false },
+    );
+    if (answer) await this.saveTags(answer.checkedList);
+  });
+
+  protected readonly untagging = new Task((tag: PickedTag) =>
+    this.saveTags(this.displayTags().filter((other) => other !== tag)),
+  );
+
+  constructor() {
+    super();
+    this.service
+      .getMediaUpdater()
+      .pipe(takeUntilDestroyed())
+      .subscribe((update) => {
+        if (update?.clubMediaId === this.item().clubMediaId && update) this.merge(update);
+      });
+  }
+
+  ngOnInit(): void {
+    const media = this.media();
+    const file = this.file();
+    if (media) {
+      this.item.set(media);
+      this.displayTags.set(media.resourceTags);
+      void this.prepare(media);
+    } else if (file) void this.upload(file);
+  }
+
+  ngOnDestroy(): void {
+    if (this.localPicture()) URL.revokeObjectURL(this.localPicture());
+    void this.saveNow().catch(() => undefined);
+  }
+
+  protected has(kind: MediaKind): boolean {
+    return !!this.item().tags?.includes(kind);
+  }
+
+  protected rename(originalFileName: string): void {
+    this.item.update((item) => ({ ...item, originalFileName }));
+    this.saveLater();
+  }
+
+  protected toggleKind(kind: MediaKind): void {
+    this.item.update((item) => ({ ...item, tags: withKind(item.tags, kind) }));
+    this.saveLater();
+  }
+
+  protected async openTools(event: Event): Promise<void> {
+    const disabled = this.isBusy() || !this.canStab() ? (['stabilize'] as const) : [];
+    const choice = await this.modals.open(
+      mediaMenu,
+      { choices: ['stabilize'], disabled },
+      { at: event, cssClass: 'builderPopMenu small' },
+    );
+    if (choice === 'stabilize') await this.stabilizing.run();
+  }
+
+  protected play(): void {
+    this.playPause.pauseVideo();
+    this.playing.set(true);
+  }
+
+  protected loaded({ target }: Event): void {
+    const video = target as HTMLVideoElement;
+    this.isLong.set(video.duration >= CLIP);
+    this.playPause.setLastPlaying(video);
+  }
+
+  protected ended(): void {
+    if (!this.isLong()) this.playing.set(false);
+  }
+
+  protected async finish(): Promise<void> {
+    await this.saveNow().catch(() => undefined);
+    await this.close(this.whole());
+  }
+
+  protected async createGraphic(): Promise<void> {
+    await this.saveNow().catch(() => undefined);
+    await this.close({ clubMedia: this.whole() });
+  }
+
+  protected async delete(): Promise<void> {
+    const item = this.whole();
+    if (!(await this.editing.remove([item]))) return;
+    this.forget();
+    await this.close({ without: item.clubMediaId });
+  }
+
+  protected async upload(file: File): Promise<void> {
+    this.failed.set('');
+    this.progress.set(0);
+    this.item.set({ originalFileName: file.name, mimeType: file.type });
+    const found = await this.picked.look(file);
+    if ('fault' in found) return this.failed.set(found.fault);
+    this.localPicture.set(found.imageSrc ?? '');
+    try {
+      const upload = file.type.includes('video')
+        ? await this.service.uploadVideoSelected(file)
+        : await this.service.uploadImgSelected(file);
+      if (!upload) return this.failed.set('upload.type');
+      // What was typed meanwhile stays.
+      this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
+      const following = upload
+        .getUploadProgress()
+        .pipe(takeUntilDestroyed(this.destroyed))
+        .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
+      const isThere = await upload.gotWsUploadSuccess();
+      following.unsubscribe();
+      if (!isThere) return this.failed.set(upload.error() || 'upload.refused');
+      this.progress.set(100);
+      if (this.removeBg()) await this.removing.run();
+    } catch (error) {
+      this.failed.set(error instanceof Error ? error.message : 'upload.refused');
+    }
+  }
+
+  /** What was uploaded but never registered is taken in now. */
+  private async prepare(media: ClubMedia): Promise<void> {
+    if (!media.mediaDirectory && media.thumbnailStatus !== 'processing' && (await isStored(media))) {
+      const fixed = await this.service.fixUploadSuccess(media).catch(() => undefined);
+      if (fixed) this.merge(fixed);
+    }
+    if (this.removeBg() || this.fromWalkOn()) await this.removing.run();
+  }
+
+  /** News of the item; tags that it left out stay. */
+  private merge(update: ClubMedia): void {
+    const typed = this.unsaved
+      ? { originalFileName: this.item().originalFileName, tags: this.item().tags }
+      : {};
+    this.item.update((item) => ({ ...item, ...update, ...typed }));
+    if (update.resourceTags.length) this.displayTags.set(update.resourceTags);
+    this.playing.set(false);
+  }
+
+  /** Saves what is new, and takes away what is no longer picked. */
+  private async saveTags(wanted: readonly PickedTag[]): Promise<void> {
+    const { clubMediaId } = this.whole();
+    const shown = this.displayTags();
+    const gone = shown.filter((tag) => !wanted.some((one) => isSameTarget(one, tag)));
+    const added = wanted.filter((one) => !shown.some((tag) => isSameTarget(one, tag)));
+    const tags = getTagArray(added.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
+    const saved = tags.length ? await this.service.addMediaTags(tags) : [];
+    const ids = gone.flatMap(({ resourceTagId }) => resourceTagId ?? []);
+    const removed = ids.length ? await this.service.removeResourceTags(ids) : [];
+    this.setTags([...shown.filter(({ resourceTagId = 0 }) => !removed.includes(resourceTagId)), ...saved]);
+  }
+
+  private setTags(resourceTags: ResourceTag[]): void {
+    this.displayTags.set(resourceTags);
+    this.item.update((item) => ({ ...item, resourceTags }));
+  }
+
+  private saveLater(): void {
+    this.forget();
+    const { clubMediaId, originalFileName, tags } = this.item();
+    if (!clubMediaId) return;
+    const save = async () => {
+      this.unsaved = undefined;
+      await this.service.saveChangesClubMedia({ clubMediaId, originalFileName, tags });
+    };
+    const quietly = () =>
+      save().catch((error: unknown) => {
+        if (!(error instanceof RequestError)) throw error;
+        this.failed.set(error.message);
+      });
+    this.unsaved = { save, timer: setTimeout(() => void quietly(), SAVES_AFTER) };
+  }
+
+  private async saveNow(): Promise<void> {
+    const { unsaved } = this;
+    this.forget();
+    await unsaved?.save();
+  }
+
+  private forget(): void {
+    clearTimeout(this.unsaved?.timer);
+    this.unsaved = undefined;
+  }
+
+  private whole(): ClubMedia {
+    return this.item() as ClubMedia;
+  }
+}
