@@ -1,8 +1,10 @@
+import { isSelected } from '@common/events';
 import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
 import { at } from '../demo/tools';
-import { eventsOf } from '../events/state';
+import { calendarOf, eventsOf } from '../events/state';
+import { ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type Member, type World } from '../world';
 
 export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
@@ -97,7 +99,9 @@ class Reporter {
     for (const teamId of played.slice(0, 2)) {
       const match = this.next('Fixture', teamId);
       const [manager] = this.managers(teamId);
-      if (match && manager) yield { ...about(match), name: 'selected', by: [manager], when: hoursAgo(3) };
+      const place = match && calendarOf(world, member.club).placesOf(match).get(member.userAccountId);
+      if (match && manager && place && isSelected(place))
+        yield { ...about(match), name: 'selected', by: [manager], when: hoursAgo(3) };
       const training = this.next('Training', teamId);
       if (training && manager)
         yield { ...about(training), name: 'edited', by: [manager], when: at(-1, 19, 12) };
@@ -162,7 +166,11 @@ class Reporter {
       const match = this.next('Fixture', teamId);
       const dependants = [child.userAccountId];
       if (match) yield { ...about(match), name: 'firstPrompt', dependants, when };
-      const stripeInvoice = { amount: 12.5, currency: 'GBP', paidTimestamp: -1 };
+      const [bill] = ledgerOf(this.world)(club).live(
+        (invoice) => invoice.userAccountId === child.userAccountId && invoice.paidTimestamp < 1,
+      );
+      if (!bill) continue;
+      const stripeInvoice = { amount: bill.amount, currency: bill.currency, paidTimestamp: -1 };
       yield { contentType: 'StripeInvoice', stripeInvoice, dependants, name: 'created', when: at(-2, 9, 30) };
     }
   }

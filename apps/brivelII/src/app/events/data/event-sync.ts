@@ -24,6 +24,7 @@ import {
   map,
   type Observable,
   of,
+  pairwise,
   skip,
   startWith,
   switchMap,
@@ -36,7 +37,10 @@ import { type Merge, REACH, StoredEventsService } from './stored-events.service'
 const FRESH = 300_000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
-const YEAR = 31_536_000_000;
+const DAY = 86_400_000;
+const YEAR = 365 * DAY;
+/** So many of the coming events are kept up to date with who answered. */
+const SOON = 30;
 /** The server needs a moment to invite who bought a pass. */
 const AFTER_PURCHASE = 1000;
 /** A single event is asked for again after this time. */
@@ -75,6 +79,17 @@ export abstract class EventSync {
     this.store.clubIsLoaded.subscribe((isLoaded) => {
       this.loaded.next(false);
       if (isLoaded) this.quietly(this.load());
+    });
+    const isConnected = this.wss.socketConnected.pipe(
+      map((state) => state === 'isOpenWs'),
+      distinctUntilChanged(),
+    );
+    combineLatest([this.eventsLoadedReady, isConnected]).subscribe((ready) => {
+      if (ready.every(Boolean)) this.refreshPeople();
+    });
+    // Nobody heard of what was changed in the meantime.
+    isConnected.pipe(pairwise()).subscribe(([, isBack]) => {
+      if (isBack && this.loaded.value) this.quietly(this.wsEventFixtures());
     });
     this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
     this.wss.pushes('pushEventUpdate').subscribe((push) => this.quietly(this.hear(push, false)));
@@ -201,6 +216,17 @@ export abstract class EventSync {
     const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
     const isFresh = this.stored.list.length && last && Date.now() - last < FRESH;
     if (!isFresh) await this.wsEventFixtures();
+  }
+
+  /** An answer changes no event, so what others answered meanwhile comes with no sync. */
+  private refreshPeople(): void {
+    const coming = this.stored.list.filter(
+      (event) =>
+        (event.eventUsersData || event.eventUserStatus) &&
+        isLiveEvent(event) &&
+        event.startDate > Date.now() - DAY,
+    );
+    for (const { eventFixtureId } of coming.slice(0, SOON)) this.getEventUserStats(eventFixtureId, true);
   }
 
   private start(time?: number, whole = false): Promise<boolean> {

@@ -10,11 +10,15 @@ import { ageOf } from '@common/members';
 import { choicesOf, chosenIn, MEDICAL } from '@common/registration-options';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
+import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 
 const editable = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 'LONG_TEXT'];
+
+/** An answer that takes longer waits for a connection. */
+const PATIENCE = 2000;
 
 /** A member's answers to the club's questions: the medical ones, or all others under their headings. */
 @Component({
@@ -28,6 +32,7 @@ export class MemberDataComponent {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly registration = inject(ClubRegistrationOptionsService);
+  private readonly writes = inject(WaitingWritesService);
 
   readonly section = input.required<string>();
   /** With the answers as its `registrationOptions`. */
@@ -57,6 +62,19 @@ export class MemberDataComponent {
     const age = ageOf(this.contact().dob);
     return age === 'Unknown' || age >= 18;
   });
+
+  /** The question with an answer that has yet to reach the server. */
+  protected waiting({ registrationOptionId }: RegistrationOption): RegistrationOption | undefined {
+    return this.writes
+      .of('answerRegistrationOption')
+      .map(({ registrationOption }) => registrationOption)
+      .filter(
+        (one) =>
+          one.registrationOptionId === registrationOptionId &&
+          one.value?.userAccountId === this.contact().userAccountId,
+      )
+      .at(-1);
+  }
 
   protected sees({ sensitive }: RegistrationOption): boolean {
     return !sensitive || this.adminView() || this.isOwner();
@@ -92,13 +110,25 @@ export class MemberDataComponent {
 
   protected readonly save = new Task(async (question: RegistrationOption, answered: RegistrationOption) => {
     if (answered !== question) {
-      const saved = await this.registration.saveRegAnswer(answered);
+      const saving = this.registration.saveRegAnswer(answered);
+      // Without a connection it waits on the device, and shows as not sent.
+      const late = new Promise<undefined>((later) => setTimeout(later, PATIENCE));
+      if ((await Promise.race([saving, late])) === undefined) {
+        this.editing.set(0);
+        void saving.then((saved) => (saved ? this.saved(saved) : undefined));
+        return;
+      }
+      const saved = await saving;
       // What was typed stays, to be tried again.
       if (!saved) return;
-      this.refreshAnswers.emit();
-      if (saved.medicalData) await this.registration.checkAndUpdateMedical(saved);
-      if (saved.photoPermission) await this.registration.checkAndUpdateUserPref(saved, 'photoPermission');
+      await this.saved(saved);
     }
     this.editing.set(0);
   });
+
+  private async saved(question: RegistrationOption): Promise<void> {
+    this.refreshAnswers.emit();
+    if (question.medicalData) await this.registration.checkAndUpdateMedical(question);
+    if (question.photoPermission) await this.registration.checkAndUpdateUserPref(question, 'photoPermission');
+  }
 }

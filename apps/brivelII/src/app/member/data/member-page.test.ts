@@ -37,14 +37,16 @@ it('lists matches by their team, trainings by that of the member, and keeps stra
     event('Training', 5, 1, 2),
     event('Social', 6, 1),
   ];
-  const addressLabels = [{ contactLabelId: 2, deletedTimestamp: -1 }] as Contact['addressLabels'];
+  const addressLabels = [
+    { contactLabelId: 2, deletedTimestamp: -1, clubRole: { name: 'Player', isPlayer: true } },
+    { contactLabelId: 78, deletedTimestamp: -1, clubRole: { name: 'Guardian' } },
+  ] as Contact['addressLabels'];
   const { fixturesByTeam, trainingByTeam } = availabilityByTeam(events, { addressLabels }, labels);
   const short = (groups: typeof fixturesByTeam) =>
     groups.map((group) => [group.team?.contactLabelId, ...group.events.map(({ startDate }) => startDate)]);
   expect(short(fixturesByTeam)).toEqual([
     [1, 1, 3],
     [undefined, 2],
-    [undefined, 4],
   ]);
   expect(short(trainingByTeam)).toEqual([[2, 5]]);
 });

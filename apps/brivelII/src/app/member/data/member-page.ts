@@ -49,11 +49,20 @@ export function availabilityByTeam(
   labels: readonly ContactLabel[],
 ): Availability {
   const byId = labelsById(labels);
-  const mine = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+  const places = addressLabels.filter(isLive);
+  const mine = places.map(({ contactLabelId }) => contactLabelId);
+  /** Nobody asks for an answer of who only brings a child. */
+  const isGuardian = ({ contactLabelIds }: EventFixture) => {
+    const here = places.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
+    return (
+      here.length > 0 &&
+      here.every(({ clubRole }) => clubRole.name === 'Guardian' && !clubRole.isPlayer && !clubRole.isManager)
+    );
+  };
   const group = (kind: EventFixture['eventType'], teamOf: (event: EventFixture) => number | undefined) => {
     const groups: TeamEvents[] = [];
     for (const event of events) {
-      if (event.eventType !== kind || !isLiveEvent(event)) continue;
+      if (event.eventType !== kind || !isLiveEvent(event) || isGuardian(event)) continue;
       const team = byId.get(teamOf(event) ?? 0);
       const known = team && groups.find((one) => one.team === team);
       if (known) known.events.push(event);

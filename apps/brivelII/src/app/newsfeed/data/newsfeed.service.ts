@@ -11,6 +11,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import type { NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
+import { filter, firstValueFrom, map } from 'rxjs';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { postDetail, reportPost } from '../newsfeed.screens';
 import { type Change, changeComment, withComment } from './comments';
@@ -78,14 +79,29 @@ export class NewsfeedService extends NewsfeedSync {
     comment: { postItemId: number; commentId: number; comment: string },
     newsfeedPostId: number,
   ): Promise<NewsfeedComment | false> {
+    const { club } = this.clubs.getCurrentClub();
     try {
-      const answer = await this.wss.request('postComment', { ...comment, newsfeedPostId });
-      const post = this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
-      if (post) await this.mergeNew([withComment(post, answer.comment, comment)], { older: true });
+      const answer = await this.wss.request('postComment', { ...comment, newsfeedPostId }, { club });
+      void this.inClub(club, newsfeedPostId).then((post) =>
+        this.mergeNew([withComment(post, answer.comment, comment)], { older: true }),
+      );
       return answer.comment;
     } catch (error) {
       return this.refused(error);
     }
+  }
+
+  /** A post of a club, once the person is there again. */
+  private inClub(club: string, newsfeedPostId: number): Promise<NewsfeedPost> {
+    const post = () =>
+      this.clubs.getCurrentClub().club === club &&
+      this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
+    return firstValueFrom(
+      this.watchNewsFeed().pipe(
+        map(post),
+        filter((found) => !!found),
+      ),
+    );
   }
 
   /** Shows at once, and is taken back when the server refuses. */

@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { afterNextRender, Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -60,6 +61,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
   /** Opened to write a comment. */
   readonly commentsFocused = input<boolean>();
 
+  private readonly writes = inject(WaitingWritesService);
   private readonly box = viewChild(CommentInputBoxComponent);
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
@@ -103,16 +105,25 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     const { answered } = this.target() ?? {};
     return answered && this.book.getContactSync(answered.userAccountId);
   });
-  protected readonly sending = new Task(async (comment: string) => {
-    const { postItemId = -1, answered } = this.target() ?? {};
-    const post = this.post();
+  /** Comments on their way stand below the others, so the person can go on writing. */
+  protected readonly waiting = computed(() =>
+    this.writes.of('postComment').filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
+  );
+
+  protected async send(comment: string): Promise<void> {
+    const target = this.target();
+    const { postItemId = -1, answered } = target ?? {};
     const about = { postItemId, commentId: answered?.commentId ?? -1 };
-    const added = await this.newsfeed.postComment({ ...about, comment }, post.newsfeedPostId);
-    if (!added) return;
-    this.said.set(withComment(post, added, about));
-    this.box()?.commentText.set('');
+    const box = this.box();
+    box?.commentText.set('');
     this.target.set(undefined);
-  });
+    const added = await this.newsfeed.postComment({ ...about, comment }, this.post().newsfeedPostId);
+    if (added) return this.said.set(withComment(this.post(), added, about));
+    // It can be sent once more.
+    if (box?.commentText()) return;
+    box?.commentText.set(comment);
+    this.target.set(target);
+  }
 
   constructor() {
     super();

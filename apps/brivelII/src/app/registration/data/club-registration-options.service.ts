@@ -45,7 +45,6 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly attributes = inject(UserAttributesService);
-  private readonly clubs = this.account.clubService;
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);

@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isTemplateClub } from '@common/registration-options';
@@ -27,6 +28,7 @@ type Deletion = 'deleteClubRegistrationOption' | 'deleteRegistrationOption';
 export abstract class RegistrationQuestions {
   protected readonly book = inject(AddressBookService);
   private readonly bsms = inject(SocketSubjectCacheService);
+  protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
   protected readonly wss = inject(WebsocketService);
 
@@ -132,15 +134,28 @@ export abstract class RegistrationQuestions {
 
   /** Saves the answer that a question carries. False when it could not, which the person is told. */
   async saveRegAnswer(registrationOption: RegistrationOption): Promise<RegistrationOption | false> {
+    const { club } = this.clubs.getCurrentClub();
     try {
-      const saved = await this.wss.request('answerRegistrationOption', { registrationOption });
+      const saved = await this.wss.request(
+        'answerRegistrationOption',
+        { registrationOption },
+        club ? { club } : {},
+      );
       const { dravoVoucherId, value } = registrationOption;
       // Who asks from now on wants this answer, too.
       this.bsms.getSubject('clubRegistrationOptions', `${dravoVoucherId}_${value?.userAccountId}`).lastStart =
         0;
       return saved.registrationOption;
     } catch (error) {
-      return this.failed(error, 'socketErrors.errorSavingAnswer');
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason === 'signedOut') return false;
+      // The person may be on another page by now.
+      const go = () => this.saveRegAnswer(registrationOption);
+      void this.toasts.presentToast('socketErrors.errorSavingAnswer', registrationOption.title, {
+        text: 'Try again',
+        go,
+      });
+      return false;
     }
   }
 

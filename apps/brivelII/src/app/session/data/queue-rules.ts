@@ -66,12 +66,21 @@ export const queueRules = {
   /** They wait on the device until they are answered, also over a restart. */
   persisted: methods(
     'acknowledgeSelection',
+    'answerRegistrationOption',
     'openedConversation',
+    'postComment',
     'recordConsent',
     'respondToEvent',
     'setViewedNotifications',
     'viewedMessage',
   ),
+
+  /** What a refusal is about that comes when nobody waits for it any more, as after a restart. */
+  wordsOf: {
+    answerRegistrationOption: ({ registrationOption }) =>
+      (registrationOption as { title?: string } | undefined)?.title,
+    postComment: ({ comment }) => comment,
+  } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 
   /** They ask about the person, so they are asked again for the new club. Answers about a club are of no use there. */
   followTheClub: methods('findUsersTokens', 'initUser', 'syncConversations', 'unviewedNotifications'),

@@ -11,7 +11,8 @@ export async function told<T>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    if (error.reason !== 'signedOut') void toasts.presentToast(error.message);
+    // What was asked in a club that was left is done there all the same.
+    if (!['signedOut', 'club'].includes(error.reason)) void toasts.presentToast(error.message);
     if (error.reason === 'refused') report?.(error);
     return false;
   }

@@ -1,0 +1,26 @@
+import { inject, Injectable } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import type { Method, Request } from '@common/wire/wire';
+import { ClubService } from './club.service';
+import { UserAccountService } from './user-account.service';
+import { WebsocketService } from './websocket.service';
+
+/** What the person wrote and the server has yet to answer, for the screens where it stands: "Not sent yet". */
+@Injectable({ providedIn: 'root' })
+export class WaitingWritesService {
+  private readonly rows = toSignal(inject(WebsocketService).persistedQueue, { initialValue: [] });
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  /** In the current club, the oldest first. A template that asks is drawn again after each change. */
+  of<M extends Method>(method: M): Request<M>[] {
+    return this.rows()
+      .filter(
+        ({ wsSendData, userAccountId }) =>
+          wsSendData.method === method &&
+          wsSendData.club === this.club().club &&
+          userAccountId === Number(this.user().userAccountId),
+      )
+      .map(({ wsSendData }) => wsSendData as unknown as Request<M>);
+  }
+}
