@@ -42,6 +42,8 @@ export const Environment = {
   mediaStorage: `${origin}/storage`,
   /** Gives a file that is attached its address at the media storage. */
   companion: `${origin}/companion`,
+  /** Lets people take files from their cloud drive; not offered without an address. */
+  cloudDrive: `${origin}/companion/drive`,
   /** Where clubs keep their documents. */
   clubFiles: `${origin}/storage`,
   /** The main site of who makes the product, for its other flavours. */

@@ -10,6 +10,10 @@ import type { Look, Modal } from './modal.service';
 export const imagePreview: Modal<{ imageSource: string; description: string }, void> = () =>
   import('./pages/image-preview.page').then((m) => m.ImagePreviewPage);
 
+/** Takes files from the person's cloud drive. */
+export const cloudDrive: Modal<object, File[]> = () =>
+  import('./pages/cloud-drive.page').then((m) => m.CloudDrivePage);
+
 /** A page of another site. */
 export const iframeModal: Modal<{ title: string; url: string }, void> = () =>
   import('./components/iframe-modal.component').then((m) => m.IframeModalComponent);

@@ -17,7 +17,9 @@ import {
   type TargetIds,
 } from '@app/shared/data/attachments/attachment-picker.service';
 import '@app/shared/icons';
+import { cloudDrive } from '@app/shared/shared.screens';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
 import { BROADCAST_CHAT_ID } from '@common/wire/chats';
 import { asMessage, intentId } from '@app/website/data/bot-intents';
 import { BrivelChatBotService } from '@app/website/data/brivel-chat-bot.service';
@@ -251,6 +253,10 @@ export class AttachmentSheetService {
         ['support', 'brivel'].includes(ids.currentClubName ?? '') &&
         choice('attach.botResponses', 'help-buoy-outline', () => this.loadBotStuff(wish)),
       ofDevice && choice(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click()),
+      !!Environment.cloudDrive &&
+        choice('attach.drive', 'cloud-outline', async () =>
+          this.picker.fileSelected(ids, (await this.modals.open(cloudDrive, {}, sheet)) ?? []),
+        ),
       inChat &&
         textCallback &&
         choice('attach.gif', 'search', () => this.openGiphySearch(unsentText, textCallback)),

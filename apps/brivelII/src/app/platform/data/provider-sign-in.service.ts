@@ -93,7 +93,7 @@ export class ProviderSignInService {
 }
 
 /** Waits until the window is back on a page of the app, with the answer behind its address. */
-function comingBack(popup: Window): Promise<URLSearchParams> {
+export function comingBack(popup: Window): Promise<URLSearchParams> {
   return new Promise((back, failed) => {
     const timer = setInterval(() => {
       const done = (end: () => void) => {

@@ -1,0 +1,71 @@
+import { HttpClient } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { comingBack } from '@app/platform/data/provider-sign-in.service';
+import { ReadableError } from '@app/platform/data/readable-error';
+import { WindowMessagesService } from '@app/platform/data/window-messages.service';
+import { Environment } from '@common/environment';
+import type { DriveFile } from '@common/wire/cloud-drive';
+import { firstValueFrom, map, type Observable } from 'rxjs';
+
+/** The files of a person's cloud drive, which the companion fetches for them. */
+@Injectable({ providedIn: 'root' })
+export class CloudDriveService {
+  private readonly http = inject(HttpClient);
+  private readonly language = inject(LanguageService);
+  private readonly messages = inject(WindowMessagesService);
+
+  /** Only while the app runs. */
+  private token = '';
+
+  get isSignedIn(): boolean {
+    return !!this.token;
+  }
+
+  /** Call it straight from a tap, or the browser blocks the window. False when the person turned back. */
+  async signIn(): Promise<boolean> {
+    const state = crypto.randomUUID();
+    const popup = open(`${Environment.cloudDrive}?state=${state}`, 'drive', 'popup,width=480,height=680');
+    // On a phone the page comes back by a link, which the app hands on to its own window.
+    const linked = firstValueFrom(
+      this.messages
+        .from<{ token?: string }>(location.origin, () => window)
+        .pipe(map(({ token = '' }) => new URLSearchParams({ token, state }))),
+    );
+    const answer = await Promise.race([linked, ...(popup ? [comingBack(popup)] : [])]).catch(() => undefined);
+    if (answer?.get('state') === state) this.token = answer.get('token') ?? '';
+    return this.isSignedIn;
+  }
+
+  async list(): Promise<DriveFile[]> {
+    const asked = this.http.post<{ files: DriveFile[] } | string>(`${Environment.cloudDrive}/list`, {
+      token: this.token,
+    });
+    const answer = await this.answered(asked);
+    if (typeof answer === 'string') throw this.failure();
+    return answer.files;
+  }
+
+  async fetch({ id, name, type }: DriveFile): Promise<File> {
+    const asked = this.http.post(
+      `${Environment.cloudDrive}/file`,
+      { token: this.token, id },
+      { responseType: 'blob' },
+    );
+    const content = await this.answered(asked);
+    if (content.type && !content.type.startsWith(type)) throw this.failure();
+    return new File([content], name, { type });
+  }
+
+  private async answered<T>(asked: Observable<T>): Promise<T> {
+    return firstValueFrom(asked).catch(() => {
+      throw this.failure();
+    });
+  }
+
+  private failure(): ReadableError {
+    // It may have signed the person out.
+    this.token = '';
+    return new ReadableError(this.language.text('cloudDrive.failed'));
+  }
+}

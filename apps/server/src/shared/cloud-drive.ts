@@ -1,0 +1,82 @@
+import type { DriveFile } from '@common/wire/cloud-drive';
+import sharp from 'sharp';
+import { scene } from '../demo/scenes';
+import { File, insist, type Paths } from '../handlers';
+import { areaState, type World } from '../world';
+
+/** What lies in the drive of everybody who signs in there. */
+const picture = (name: string, seed: number) => ({
+  name,
+  type: 'image/jpeg',
+  make: () =>
+    sharp(Buffer.from(scene('match', seed, ['#7b1e3e', '#8fcbec'])))
+      .jpeg()
+      .toBuffer(),
+});
+const files = [
+  picture('Cup final.jpg', 3),
+  picture('Team photo.jpg', 8),
+  { name: 'Training plan.pdf', type: 'application/pdf', make: async () => Buffer.from(plan) },
+];
+const plan = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]>>endobj
+trailer<</Root 1 0 R>>`;
+
+const tokensOf = areaState(() => new Set<string>());
+
+/** The companion lets people take files from a cloud drive. Here it plays the drive as well. */
+export const cloudDrivePaths = (world: World): Paths => {
+  const signedIn = ({ token = '' }: Record<string, string>) =>
+    insist(tokensOf(world).has(token), 'Please sign in to the drive');
+  return {
+    'GET /companion/drive': ({ query, origin }) => {
+      const token = crypto.randomUUID();
+      tokensOf(world).add(token);
+      const back = (fields: Record<string, string>) =>
+        `${origin}/assets/signed-in.html#${new URLSearchParams({ ...fields, state: query.get('state') ?? '' })}`.replaceAll(
+          '&',
+          '&amp;',
+        );
+      return new File(
+        'text/html',
+        `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8" />
+    <meta name="viewport" content="width=device-width" />
+    <title>Cloud drive</title>
+    <link rel="icon" href="data:," />
+    <link rel="stylesheet" href="/outbox/look/tokens.css" />
+    <link rel="stylesheet" href="/outbox/look/parts.css" />
+    <link rel="stylesheet" href="/outbox/page.css" />
+  </head>
+  <body>
+    <header>
+      <h1>Cloud drive</h1>
+      <p>The local server stands in for a cloud drive. May Brivel see your files?</p>
+    </header>
+    <main><ol>
+      <li class="card"><a href="${back({ token })}">Allow</a></li>
+      <li class="card"><a href="${back({ error: 'access_denied' })}">Cancel</a></li>
+    </ol></main>
+  </body>
+</html>`,
+      );
+    },
+    'POST /companion/drive/list': async ({ fields }) => {
+      signedIn(fields);
+      const list = files.map(async ({ name, type, make }, at): Promise<DriveFile> => {
+        return { id: String(at), name, type, size: (await make()).length };
+      });
+      return { files: await Promise.all(list) };
+    },
+    'POST /companion/drive/file': async ({ fields }) => {
+      signedIn(fields);
+      const file = files[Number(fields['id'])];
+      insist(file, 'There is no such file');
+      return new File(file.type, await file.make());
+    },
+  };
+};
