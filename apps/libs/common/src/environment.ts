@@ -194,6 +194,8 @@ export const Environment = {
     helpCentre: 'brivel',
     newsletterA: { club: '', action: '' },
     newsletterB: { club: '', action: '' },
+    /** By their full titles, where many clubs' names stand close together. */
+    shortClubTitles: {} as Record<string, string>,
   },
 
   /** The product's public site, for visitors. */

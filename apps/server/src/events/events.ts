@@ -4,6 +4,7 @@ import { type Handlers, insist, type Session } from '../handlers';
 import { plainEvent } from './demo';
 import { membersOn, placeOf, withThoseBelow } from './state';
 import { tell } from './tell';
+import { rendererOf } from '../website/site-renderer';
 import { EventView } from './view';
 
 /** Trainings that somebody adds one after another are one batch. */
@@ -118,9 +119,17 @@ export const eventHandlers: Handlers<EventsMethods> = {
   deleteEvent: ({ eventFixtureId }, session) =>
     change(session, eventFixtureId, false, () => ({ deletedDate: Date.now() })),
 
-  publishEvent: ({ eventFixtureId, brivelApp }, session) => {
+  publishEvent: async ({ eventFixtureId, brivelApp }, session) => {
     const { eventFixtureId: id } = new EventView(session).managed(eventFixtureId);
-    return { htmlUrl: `${brivelApp.replace(/\/$/, '')}/brivel/events/${session.club}/${id}` };
+    const { world, club, userId } = session;
+    const host = brivelApp.replace(/\/$/, '');
+    try {
+      await rendererOf(world).render(club, `page=events/event/${id}`, userId, host);
+      return { htmlUrl: `${host}/sites/${club}/events/event/${id}` };
+    } catch {
+      // A machine without a browser has a plain page for it.
+      return { htmlUrl: `${host}/brivel/events/${club}/${id}` };
+    }
   },
 
   clubEvents: ({ startDate, endDate, eventTypes, contactLabelIds }, session) => {

@@ -12,9 +12,12 @@ export interface PublishFile {
 /** Cards on one page of a list. */
 const listed = 12;
 
+const hour = 3_600_000;
+
 /** What a club has published: templates, with the data of their lists and their pictures. */
 export class PublishedSite {
   private readonly files = new Map<string, string>();
+  private readonly drawn = new Map<string, number>();
   readonly pictures = new Map<string, Buffer>();
   /** Old addresses with the new ones, once they were read. */
   redirects?: ReadonlyMap<string, string>;
@@ -30,6 +33,7 @@ export class PublishedSite {
     for (const { outputFilename, content } of files) {
       const path = plain(outputFilename);
       this.files.set(path, content);
+      this.drawn.set(path, Date.now());
       const id = idAt(urlOf(path));
       if (id) this.records.set(urlOf(path), id);
     }
@@ -68,9 +72,36 @@ export class PublishedSite {
 
   /** The parts that a page puts in and that nobody has published yet. */
   missingParts(url: string): string[] {
+    return this.partsOf(url).filter((path) => !this.files.has(path));
+  }
+
+  /** An event was changed: what lists events is to be drawn again. */
+  outdateEvents(): void {
+    for (const path of this.drawn.keys()) if (this.listsEvents(path)) this.drawn.set(path, 0);
+  }
+
+  /** What a page shows of the club's events and was drawn too long ago. Each is named once an hour. */
+  outdated(url: string, now = Date.now()): string[] {
+    const page = templateOf(url);
+    const [, due = now] = /class="refreshDue"[^>]* refresh="(\d+)"/.exec(this.files.get(page) ?? '') ?? [];
+    const old = [page, ...this.partsOf(url)].filter(
+      (path) =>
+        (this.listsEvents(path) && now - (this.drawn.get(path) ?? now) > hour) ||
+        (path === page && Number(due) < now),
+    );
+    for (const path of old) this.drawn.set(path, now);
+    return old.map((path) => (path === page ? `page=${url}&np=true` : `partial=${path}`));
+  }
+
+  private listsEvents(path: string): boolean {
+    const isPart = /^partials\/(home(Upcoming|Results)|(team|comp)\/fixtures\/.*)\.ejs$/.test(path);
+    return isPart || !!this.files.get(path)?.includes(' caldata=');
+  }
+
+  private partsOf(url: string): string[] {
     const template = this.files.get(templateOf(url)) ?? '';
     const paths = Array.from(template.matchAll(/include\(viewPath \+ '([^']+)'/g), ([, path = '']) => path);
-    return [...new Set(paths)].filter((path) => !this.files.has(path));
+    return [...new Set(paths)];
   }
 
   /** A page as visitors see it; with lists, that page of them, less what `isGone`. */

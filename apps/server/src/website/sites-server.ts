@@ -45,6 +45,10 @@ export const sitesServerPaths = (world: World): Paths => ({
             ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
             : [],
         );
+        if (routes.some((route) => route.startsWith('page=events/event/'))) {
+          publishedSite(world, club).outdateEvents();
+          void refresh(world, club, '/', origin);
+        }
         if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
         return 'done';
       }
@@ -79,7 +83,10 @@ export const sitesServerPaths = (world: World): Paths => ({
     const found = isHere
       ? published.serve(url, Number(listPage ?? 1), (item) => isGone(site, item))
       : undefined;
-    if (found) return sitePage(found);
+    if (found) {
+      void refresh(world, club, url, origin);
+      return sitePage(found);
+    }
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
     await bring(world, club, site, '/404', origin);
     return sitePage(published.serve('/404') ?? notYet, 404);
@@ -125,6 +132,15 @@ async function bring(world: World, club: string, site: Site, url: string, origin
       return drawn;
     }),
   );
+}
+
+/** Brings matches and calendars up to date. Nobody waits for it: the next visitor has it. */
+async function refresh(world: World, club: string, url: string, origin: string): Promise<void> {
+  for (const route of together(publishedSite(world, club).outdated(url))) {
+    await render(world, club, route, origin).catch((error: unknown) =>
+      console.warn(`${club} ${route} stays as it was: ${reasonOf(error)}`),
+    );
+  }
 }
 
 function wasPublished(world: World, club: string, site: Site, url: string): boolean {

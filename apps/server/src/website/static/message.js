@@ -1,13 +1,6 @@
-// Sends what a visitor writes to the club.
+// Sends what a visitor writes to the club. `proof` is in site.js, which every page has.
 const form = document.querySelector('[data-form="club"]');
 const status = form?.querySelector('[role="status"]');
-
-/** Proves that a person writes, where the site has a key for that. */
-function proof(action) {
-  const { key } = document.querySelector('script[data-key]')?.dataset ?? {};
-  if (!key || !window.grecaptcha) return Promise.resolve(`person:${action}`);
-  return new Promise((done) => grecaptcha.ready(() => done(grecaptcha.execute(key, { action }))));
-}
 
 form?.addEventListener('submit', async (event) => {
   event.preventDefault();
@@ -22,7 +15,7 @@ form?.addEventListener('submit', async (event) => {
       c: field('c'),
       x: field('x'),
       to: field('to'),
-      recaptchaToken: await proof('ContactWebMaster'),
+      recaptchaToken: await window.proof('ContactWebMaster'),
       subject: `A message from ${from}`,
       content: [from, field('email'), field('phone'), '', field('message')].join('\n'),
     });

@@ -8,7 +8,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage } from '@common/wire/website';
 import { SiteFilesReader } from './site-files';
 import { SiteFilesService } from './site-files.service';
-import { plainAddress } from './site-links';
+import { liveAddress, plainAddress } from './site-links';
 import { everything } from './sites-pages.service';
 
 /** Screens that are opened one after another share the list. */
@@ -73,9 +73,14 @@ export class RoPublishService {
     }
   }
 
-  /** The page of an event, for clubs that show their events on the website. */
-  async publishEvent({ eventFixtureId }: EventFixture, club = this.clubs.getCurrentClub()): Promise<boolean> {
+  /** Publishes the page of an event, for clubs that show their events on the website. Answers where visitors find it. */
+  async publishEvent(
+    { eventFixtureId }: EventFixture,
+    club = this.clubs.getCurrentClub(),
+  ): Promise<string | false> {
     if (!club.sitesData?.sitesContent?.publishedEvents) return false;
-    return this.publishRoutes([`page=events/event/${eventFixtureId}&np=true`], true, club);
+    const url = `events/event/${eventFixtureId}`;
+    const isDone = await this.publishRoutes([`page=${url}&np=true`], true, club);
+    return isDone && liveAddress(club, url);
   }
 }

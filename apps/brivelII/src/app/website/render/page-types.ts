@@ -5,6 +5,9 @@ type Load<Piece> = () => Promise<Type<Piece>>;
 
 const written = () => import('./components/diy-content.component').then((m) => m.DIYContentComponent);
 
+const competition = () =>
+  import('./components/competition-page.component').then((m) => m.CompetitionPageComponent);
+
 /** What draws the pages of a template. */
 export const templates: Record<string, Load<SitePageComponent>> = {
   '404': () => import('./components/club-404.component').then((m) => m.Club404Component),
@@ -14,12 +17,16 @@ export const templates: Record<string, Load<SitePageComponent>> = {
   Calendar: () => import('./components/web-calendar-page.component').then((m) => m.WebCalendarPageComponent),
   Contact: () => import('./components/contact-page.component').then((m) => m.ContactPageComponent),
   'News index': () => import('./components/news-index.component').then((m) => m.NewsIndexComponent),
+  Competition: competition,
+  NVPlay: competition,
+  LiveGames: () => import('./components/live-games.component').then((m) => m.LiveGamesComponent),
   categories: () => import('./components/categories-index.component').then((m) => m.CategoriesIndexComponent),
   home: () => import('./components/home-page.component').then((m) => m.HomePageComponent),
 };
 
 /** The pages that have no record of their own, by their address. */
 export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
+  [/\/comp(Calendar|News)$/, competition],
   [
     /^events\/event\/\d+$/,
     () => import('./components/event-page.component').then((m) => m.EventPageComponent),
@@ -43,6 +50,8 @@ const latestNews = () => import('./components/latest-news.component').then((m) =
 const contactForm = () => import('./components/contact-form.component').then((m) => m.ContactFormComponent);
 
 const homeEvents = () => import('./components/home-events.component').then((m) => m.HomeEventsComponent);
+const compFixtures = () =>
+  import('./components/comp-fixtures.component').then((m) => m.CompFixturesComponent);
 const teamFixtures = () =>
   import('./components/team-fixtures.component').then((m) => m.TeamFixturesComponent);
 
@@ -61,4 +70,5 @@ export const parts: [name: string | RegExp, Load<SitePartComponent>][] = [
   ['homeUpcoming', homeEvents],
   ['homeResults', homeEvents],
   [/^team\/fixtures\/\d+$/, teamFixtures],
+  [/^comp\/fixtures\/[\w-]+$/, compFixtures],
 ];

@@ -1,7 +1,7 @@
 import { Component, computed, input } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
-import { siteScript } from './site-shell';
+import { humanScript, siteScript } from './site-shell';
 
 /** Who gets what visitors write: the names of the club's lists. Their addresses stay with the club. */
 export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>): string[] {
@@ -69,8 +69,4 @@ export class SiteMessageFormComponent {
 }
 
 /** Sends the form. With a key it also tells people from machines. */
-export function messageScripts(recaptchKey: string): string {
-  const isKey = /^[\w-]+$/.test(recaptchKey);
-  const google = `<script src="https://www.google.com/recaptcha/api.js?render=${recaptchKey}" data-key="${recaptchKey}" defer></script>`;
-  return (isKey ? google : '') + siteScript('message');
-}
+export const messageScripts = (recaptchKey: string) => humanScript(recaptchKey) + siteScript('message');

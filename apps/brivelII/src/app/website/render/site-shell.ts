@@ -11,7 +11,7 @@ import { templateTag } from './template-tags';
 const styles = `${Environment.webHost}/bweb/21/qSitesDev`;
 
 /** A script of the site's own that only some pages need. */
-export const siteScript = (name: string) => `<script src="${styles}/${name}.js" defer></script>`;
+export const siteScript = (name: string) => `<script type="module" src="${styles}/${name}.js"></script>`;
 
 /** What every page begins with, up to its title. */
 export function headStart(

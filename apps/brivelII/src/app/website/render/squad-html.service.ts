@@ -39,19 +39,6 @@ export class SquadHtmlService {
     return join(parts);
   }
 
-  /** The cards of people whom a webmaster picked, without a frame. Who refused to be named is left out. */
-  async contactCards(
-    entries: readonly BlockContact[],
-    members: ReadonlyMap<number, Contact>,
-  ): Promise<Markup> {
-    const cards: Markup[] = [];
-    for (const entry of entries) {
-      const contact = members.get(entry.userAccountId);
-      if (contact && !refusedToBeNamed(contact)) cards.push(await this.card(contact, entry));
-    }
-    return join(cards);
-  }
-
   private async card(
     contact: Contact,
     { title, useProfileImage, canMessage }: Pick<BlockContact, 'title' | 'useProfileImage' | 'canMessage'>,
@@ -63,10 +50,10 @@ export class SquadHtmlService {
         ? markup`<img src="${mediaAddress(portraitSource)}" alt="" loading="lazy">`
         : markup`<span class="circle">${this.utils.getInitials(name)}</span>`;
     const text = markup`<div class="des"><strong>${name}</strong><span>${title}</span></div>`;
-    if (!canMessage) {
+    const id = canMessage ? await this.emails.getEmbedEncryptedId(userAccountId) : '';
+    if (!id) {
       return markup`<span class="emailWrap"><div class="avatar">${photo}</div>${text}</span>`;
     }
-    const id = await this.emails.getEmbedEncryptedId(userAccountId);
     const icon = markup`<i class="icon-email"></i>`;
     return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="Write a message">${icon}</div></a>`;
   }

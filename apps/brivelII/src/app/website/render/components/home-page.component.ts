@@ -1,6 +1,9 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { EmailService } from '@app/shared/data/email.service';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
+import { linkAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
 import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
@@ -23,6 +26,9 @@ interface HomePageData {
   feedChoice?: string;
   twitterHandle?: string;
   instagramHandle?: string;
+  instaCards?: boolean;
+  instaCardsHandle?: string;
+  instaCardsCode?: string;
 }
 
 /** The first page: who we are, what is on, and how to find and reach us. */
@@ -38,6 +44,23 @@ interface HomePageData {
   template: `
     <app-site-frame [header]="parts.header">
       {{ parts.promoFeed }}
+      @if (setup()?.liveGamesLayout) {
+        <section class="section">
+          <div class="caption">
+            <p role="heading" aria-level="2">
+              ABOUT <span>{{ setup()?.liveGamesAboutName || club().title }}</span>
+            </p>
+            @if (liveGames(); as href) {
+              <a [attr.href]="href"
+                ><span class="dot live"></span> Live Games &nbsp;&nbsp;<i class="icon-arrow-right"></i
+              ></a>
+            }
+          </div>
+          @if (data().showInfoText) {
+            <div class="info-text bg-white" [innerHTML]="data().infoText | siteHtml"></div>
+          }
+        </section>
+      }
       @if (data().showSponsors) {
         <span>{{ parts.headlineSponsors }}</span>
       }
@@ -47,12 +70,20 @@ interface HomePageData {
       @if (data().showNews !== false) {
         <span>{{ parts.news }}</span>
       }
-      @if (data().showInfoText && data().infoText) {
+      @if (data().instaCards && data().instaCardsHandle; as handle) {
+        <section class="section">
+          <div class="caption">
+            <p role="heading" aria-level="2">Get <span>Social</span></p>
+          </div>
+          <app-site-feed network="instagram" [handle]="handle" [code]="data().instaCardsCode ?? ''" />
+        </section>
+      }
+      @if (!setup()?.liveGamesLayout && data().showInfoText && data().infoText) {
         <section class="section" id="join">
           <div class="info-text bg-white" [innerHTML]="data().infoText | siteHtml"></div>
         </section>
       }
-      @if (data().showContactUs || (data().showFindUs && locations().length) || feed()) {
+      @if (!setup()?.liveGamesLayout && columns()) {
         <section class="section" [class.two]="columns() > 1">
           @if (data().showContactUs) {
             <div>
@@ -87,6 +118,7 @@ interface HomePageData {
 })
 export class HomePageComponent extends SitePageComponent {
   private readonly emails = inject(EmailService);
+  private readonly pages = inject(WebPagesService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly venues = inject(SiteVenuesService);
 
@@ -100,6 +132,8 @@ export class HomePageComponent extends SitePageComponent {
     news: include('latestHomeNews'),
   };
   protected readonly data = computed(() => this.page().data as HomePageData);
+  protected readonly setup = computed(() => this.club().sitesData?.setup);
+  protected readonly liveGames = signal<string | null>(null);
   protected readonly locations = signal<SiteVenue[]>([]);
   protected readonly dravoEncrypted = signal('');
   private recaptchKey = '';
@@ -120,6 +154,11 @@ export class HomePageComponent extends SitePageComponent {
   );
 
   override async gather(): Promise<void> {
+    if (this.setup()?.liveGamesLayout) {
+      const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+      this.liveGames.set(linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }));
+      return;
+    }
     if (this.data().showFindUs) this.locations.set(await this.venues.of(this.page(), this.club()));
     if (!this.data().showContactUs) return;
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));

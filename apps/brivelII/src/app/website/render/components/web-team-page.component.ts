@@ -1,22 +1,25 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { EmailService } from '@app/shared/data/email.service';
 import { isCurrent } from '@common/members';
-import type { ContactLabel, TeamSitePage, TrainingTime } from '@common/wire/contacts';
+import type { Contact, ContactLabel, TeamSitePage, TrainingTime } from '@common/wire/contacts';
 import type { Competition } from '@common/wire/events';
+import type { BlockContact } from '@common/wire/website';
 import { type SectionNewsItem, WebDataService } from '../../data/web-data.service';
 import { loaded } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
+import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { outside, pageAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
 import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
-import { SiteMembersService } from '../site-members.service';
+import { refusedToBeNamed, SiteMembersService } from '../site-members.service';
+import { SitePersonComponent } from '../site-person.component';
+import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, teamPath } from '../site-team-header.component';
 import { SiteTeamsService, teamPicture } from '../site-teams.service';
-import { nothing, SquadHtmlService } from '../squad-html.service';
 import { include } from '../template-tags';
 
 const RECENT = 3;
@@ -33,27 +36,30 @@ interface Feed {
   imports: [
     NewsCardComponent,
     SiteFeedComponent,
-    SafePipe,
     SiteFrameComponent,
     SiteHtmlPipe,
+    SitePersonComponent,
     SiteTeamHeaderComponent,
   ],
   templateUrl: './web-team-page.component.html',
 })
 export class WebTeamPageComponent extends SitePageComponent {
   private readonly competitions = inject(CompetitionsService);
+  private readonly emails = inject(EmailService);
   private readonly members = inject(SiteMembersService);
   private readonly products = inject(ClubProductsService);
-  private readonly sps = inject(SquadHtmlService);
+  private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly teams = inject(SiteTeamsService);
   private readonly webDataService = inject(WebDataService);
 
   readonly bodyClass = 'team-page';
   protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
-  protected readonly contacts = signal(nothing);
+  protected readonly contacts = signal<{ entry: BlockContact; contact: Contact }[]>([]);
   protected readonly season = signal('');
   protected readonly recentNews = signal<SectionNewsItem[]>([]);
   protected readonly comps = signal<Competition[]>([]);
+
+  private recaptchKey = '';
 
   protected readonly shown = computed((): TeamSitePage => this.contactLabel()?.sitesData?.teamPage ?? {});
   protected readonly picture = computed(() => {
@@ -96,12 +102,23 @@ export class WebTeamPageComponent extends SitePageComponent {
     const { hasContacts, contacts = [], recentNews } = this.shown();
     if (hasContacts !== false && contacts.length) {
       const members = await this.members.of(contacts.map(({ userAccountId }) => userAccountId));
-      this.contacts.set(await this.sps.contactCards(contacts, members));
+      const shown = contacts.flatMap((entry) => {
+        const contact = members.get(entry.userAccountId);
+        return contact && !refusedToBeNamed(contact) ? [{ entry, contact }] : [];
+      });
+      this.contacts.set(
+        await Promise.all(shown.map(async (one) => ({ ...one, entry: await this.keyed(one.entry) }))),
+      );
+      this.recaptchKey = await this.recaptchaService.getKey(this.club());
     }
     if (recentNews) this.recentNews.set((await this.webDataService.renderTeamNews(team)).slice(0, RECENT));
     await loaded(this.competitions.watchCompetitions, 'The competitions');
     this.comps.set(await this.competitions.competitionsForTeam(team.contactLabelId));
     if (!isCurrent(team)) this.season.set(await this.seasonOf(team));
+  }
+
+  override scripts(): string {
+    return humanScript(this.recaptchKey);
   }
 
   override title(): string {
@@ -115,6 +132,11 @@ export class WebTeamPageComponent extends SitePageComponent {
     const text = (box.content.textContent ?? '').replace(/\s+/g, ' ').trim();
     if (!text) return `${this.title()} at ${this.club().title}: matches, training and whom to ask.`;
     return text.length > 160 ? `${text.slice(0, 157).replace(/\s+\S*$/, '')}…` : text;
+  }
+
+  /** With what stands for a member who can be written to. */
+  private async keyed(entry: BlockContact): Promise<BlockContact> {
+    return { ...entry, encryptId: await this.emails.getEmbedEncryptedId(entry.userAccountId) };
   }
 
   protected address(subPage: 'calendar' | 'news' | 'squad'): string {

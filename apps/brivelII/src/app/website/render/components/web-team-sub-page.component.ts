@@ -3,6 +3,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
 import { newsFile, type SectionNewsItem, WebDataService } from '../../data/web-data.service';
+import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
 import {
   calendarFile,
@@ -14,6 +15,7 @@ import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteMembersService } from '../site-members.service';
 import { SiteNewsListComponent } from '../site-news-list.component';
+import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, type TeamSubPage } from '../site-team-header.component';
 import { SiteTeamsService, teamPicture } from '../site-teams.service';
 import { nothing, SquadHtmlService, squadRows } from '../squad-html.service';
@@ -72,6 +74,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   private readonly calendar = inject(SiteCalendarService);
   private readonly members = inject(SiteMembersService);
   private readonly sps = inject(SquadHtmlService);
+  private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly teams = inject(SiteTeamsService);
   private readonly utils = inject(GeneralUtilsService);
   private readonly webDataService = inject(WebDataService);
@@ -80,6 +83,8 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   protected readonly events = signal<CalendarEvents | undefined>(undefined);
   protected readonly newsPages = signal<SectionNewsItem[]>([]);
   protected readonly teamDataHTML = signal(nothing);
+
+  private recaptchKey = '';
 
   protected readonly subPage = computed(() => this.page().url.split('/').at(-1) as TeamSubPage);
   protected readonly picture = computed(() => {
@@ -103,6 +108,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
     if (this.subPage() !== 'squad') return;
     const squad = team.sitesData.squadData?.squadInfo ?? [];
     const members = await this.members.of(squad.map(({ userAccountId }) => userAccountId));
+    this.recaptchKey = await this.recaptchaService.getKey(this.club());
     this.teamDataHTML.set(await this.sps.buildTeamDataHtml(squadRows(squad, members)));
   }
 
@@ -115,7 +121,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   }
 
   override scripts(): string {
-    return this.subPage() === 'calendar' ? calendarScript : '';
+    return this.subPage() === 'calendar' ? calendarScript : humanScript(this.recaptchKey);
   }
 
   override extraFile() {

@@ -1,0 +1,40 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { SiteCompMatchComponent } from '../site-comp-match.component';
+import { type CompMatch, SiteCompetitionsService } from '../site-competitions.service';
+import { SitePartComponent } from '../site-component';
+
+/** The matches of a competition between clubs. */
+@Component({
+  selector: 'app-comp-fixtures',
+  imports: [SiteCompMatchComponent],
+  template: `
+    <div class="result-card bg-white comp-fixtures">
+      <div class="caption">
+        <p role="heading" aria-level="2"><span>FIXTURES </span>&amp; results</p>
+      </div>
+      <ul class="list">
+        @for (match of matches().fixtures; track match.event.eventFixtureId) {
+          <app-site-comp-match [match]="match" [competition]="compId()" />
+        }
+      </ul>
+      <ul class="list scores">
+        @for (match of matches().results; track match.event.eventFixtureId) {
+          <app-site-comp-match [match]="match" [competition]="compId()" />
+        }
+      </ul>
+    </div>
+  `,
+})
+export class CompFixturesComponent extends SitePartComponent {
+  private readonly competitions = inject(SiteCompetitionsService);
+
+  protected readonly matches = signal<{ fixtures: CompMatch[]; results: CompMatch[] }>({
+    fixtures: [],
+    results: [],
+  });
+  protected readonly compId = computed(() => /([\w-]+)(\.ejs)?$/.exec(this.path())?.[1] ?? '');
+
+  override async gather(): Promise<void> {
+    this.matches.set(await this.competitions.matches(this.compId()));
+  }
+}

@@ -1,0 +1,120 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import type { SitePage } from '@common/wire/website';
+import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
+import { plainAddress } from '../../data/site-links';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
+import { NewsCardComponent } from '../news-card.component';
+import { cssPicture, pageAddress, safeColour } from '../site-address';
+import { headerPicture } from '../site-banner.component';
+import { SiteCompMatchComponent } from '../site-comp-match.component';
+import { type CompMatch, SiteCompetitionsService } from '../site-competitions.service';
+import { SitePageComponent } from '../site-component';
+import { SiteFrameComponent } from '../site-frame.component';
+import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteNewsListComponent } from '../site-news-list.component';
+import { siteScript } from '../site-shell';
+import { include } from '../template-tags';
+
+interface CompetitionData {
+  introText?: string;
+  tabColour?: string;
+  tabSelectedColour?: string;
+  competitionIdentifier?: string;
+  county?: string;
+  nvPlayCustomerId?: string;
+  widget?: string;
+  matchIds?: string;
+}
+
+const RECENT = 3;
+
+/**
+ * A competition between clubs: its first page, its matches ("/compCalendar") and its news ("/compNews"). Those below the
+ * first one have no records of their own.
+ */
+@Component({
+  selector: 'app-competition-page',
+  imports: [
+    NewsCardComponent,
+    SiteCompMatchComponent,
+    SiteFrameComponent,
+    SiteHtmlPipe,
+    SiteNewsListComponent,
+  ],
+  templateUrl: './competition-page.component.html',
+})
+export class CompetitionPageComponent extends SitePageComponent {
+  private readonly competitions = inject(SiteCompetitionsService);
+  private readonly pages = inject(WebPagesService);
+  private readonly webDataService = inject(WebDataService);
+
+  readonly bodyClass = 'team-page competition-page';
+  protected readonly first = signal<SitePage | undefined>(undefined);
+  protected readonly matches = signal<CompMatch[]>([]);
+  protected readonly newsPages = signal<NewsListItem[]>([]);
+
+  protected readonly subPage = computed(() => {
+    const [, part] = /\/comp(Calendar|News)$/.exec(this.page().url) ?? [];
+    return part === 'Calendar' ? 'calendar' : part === 'News' ? 'news' : undefined;
+  });
+  private readonly path = computed(() => plainAddress(this.page().url).replace(/\/comp(Calendar|News)$/, ''));
+  protected readonly data = computed(() => (this.first()?.data ?? {}) as CompetitionData);
+  protected readonly picture = computed(() =>
+    cssPicture(headerPicture(this.first() ?? this.page(), this.siteSettings(), this.club())),
+  );
+  protected readonly plate = computed(() => {
+    const colour = safeColour(this.data().tabColour);
+    return colour ? `background-color: ${colour} !important` : null;
+  });
+  protected readonly tabs = computed(() => {
+    const colour = safeColour(this.data().tabSelectedColour);
+    return colour ? `--highlightColor: ${colour}` : null;
+  });
+  protected readonly links = computed(() => [
+    { text: 'Home', href: pageAddress(this.path()), isHere: !this.subPage() },
+    {
+      text: 'fixtures & results',
+      href: pageAddress(`${this.path()}/compCalendar`),
+      isHere: this.subPage() === 'calendar',
+    },
+    { text: 'NEWS', href: pageAddress(`${this.path()}/compNews`), isHere: this.subPage() === 'news' },
+  ]);
+  protected readonly fixtures = computed(() => {
+    const { competitionIdentifier = '' } = this.data();
+    return /^[\w-]+$/.test(competitionIdentifier) ? include(`comp/fixtures/${competitionIdentifier}`) : '';
+  });
+  protected readonly divisions = computed(() => {
+    const all = this.club().sitesData?.setup?.divisions ?? {};
+    const { competitionIdentifier = '' } = this.data();
+    return Object.hasOwn(all, competitionIdentifier) ? (all[competitionIdentifier] ?? []) : [];
+  });
+  protected readonly recentNews = computed(() => this.newsPages().slice(0, RECENT));
+
+  override async gather(): Promise<void> {
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const first = pages.find(({ url }) => plainAddress(url) === this.path());
+    if (!first || !['Competition', 'NVPlay'].includes(first.template))
+      throw new Error('There is no such page');
+    this.first.set(first);
+    this.newsPages.set(await this.webDataService.renderNews(first));
+    const { competitionIdentifier } = this.data();
+    if (this.subPage() !== 'calendar' || !competitionIdentifier) return;
+    const { fixtures, results } = await this.competitions.matches(competitionIdentifier);
+    this.matches.set([...fixtures, ...results]);
+  }
+
+  override title(): string {
+    const name = this.first()?.title ?? '';
+    return this.subPage() ? `${name} ${this.subPage() === 'news' ? 'news' : 'fixtures & results'}` : name;
+  }
+  override description(): string {
+    return this.first()?.description ?? '';
+  }
+  override scripts(): string {
+    return this.divisions().length ? siteScript('tabs') : '';
+  }
+  override extraFile() {
+    return this.subPage() === 'news' ? newsFile(this.page().url, this.newsPages()) : undefined;
+  }
+}

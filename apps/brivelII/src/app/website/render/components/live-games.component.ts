@@ -1,0 +1,125 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { hasScore } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { blocksOf, hasResult, isAbandoned, isCalledOff, processStatus, started } from '../live-status';
+import { loaded } from '../loaded';
+import { SitePageComponent } from '../site-component';
+import { SiteEventsService } from '../site-events.service';
+import { SiteFrameComponent } from '../site-frame.component';
+import { include } from '../template-tags';
+
+const HOUR = 3_600_000;
+
+/** The games of the day, and how they stand. The sites server has it drawn again when its time has come. */
+@Component({
+  selector: 'app-live-games',
+  imports: [SiteFrameComponent],
+  template: `
+    <app-site-frame [header]="header">
+      <section class="liveGames" id="content">
+        <section class="block-news bg-white">
+          <div class="container">
+            <div class="block-caption">
+              <span><span class="dot live"></span> All live games </span>
+              <div class="theDay">{{ todayDate() }}</div>
+            </div>
+          </div>
+        </section>
+        <section class="block-games bg-white">
+          <div class="container">
+            @for (block of blocks(); track $index) {
+              <div class="fixtures fixtureBlock">
+                @for (game of block; track game.id) {
+                  <div class="game">
+                    <p>
+                      <strong>{{ game.home }}</strong> <b>{{ game.homeScore }}</b>
+                    </p>
+                    <p>
+                      <strong>{{ game.away }}</strong> <b>{{ game.awayScore }}</b>
+                    </p>
+                    <p class="soft">{{ game.line }}</p>
+                  </div>
+                }
+              </div>
+            }
+            <div class="results fixtureBlock">
+              @for (game of results(); track game.id) {
+                <div class="game">
+                  <p>
+                    <strong>{{ game.home }}</strong> <b>{{ game.homeScore }}</b>
+                  </p>
+                  <p>
+                    <strong>{{ game.away }}</strong> <b>{{ game.awayScore }}</b>
+                  </p>
+                  <p>
+                    <strong>{{ game.line }}</strong>
+                  </p>
+                </div>
+              }
+            </div>
+            @if (!games().length) {
+              <p class="empty"><b>No games today</b>Come back on the next day of play.</p>
+            }
+            <div class="refreshDue" [attr.refresh]="nextUpdate" [attr.shortCode]="club().club">
+              Page will refresh at: {{ refreshes }}
+            </div>
+          </div>
+        </section>
+      </section>
+    </app-site-frame>
+  `,
+})
+export class LiveGamesComponent extends SitePageComponent {
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(SiteEventsService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly scores = inject(SimpleScoreService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  readonly bodyClass = 'live-games-page';
+  protected readonly header = include('home-header');
+  protected readonly nextUpdate = Date.now() + HOUR;
+  protected readonly refreshes = this.dates.toFormat(this.nextUpdate, 'HH:mm, cccc, dd MMM, yyyy');
+
+  protected readonly games = signal<EventFixture[]>([]);
+  private all: readonly ContactLabel[] = [];
+  protected readonly todayDate = computed(() => {
+    const [first] = this.games();
+    return first ? this.dates.toFormat(first.startDate, 'cccc, dd MMM, yyyy') : '';
+  });
+  private readonly isOver = (game: EventFixture) => hasResult(game) || isAbandoned(game) || isCalledOff(game);
+  protected readonly blocks = computed(() =>
+    blocksOf(this.games().filter((game) => !this.isOver(game))).map((block) =>
+      block.map((game) => this.show(game)),
+    ),
+  );
+  protected readonly results = computed(() =>
+    this.games()
+      .filter(this.isOver)
+      .map((game) => this.show(game)),
+  );
+
+  override async gather(): Promise<void> {
+    this.all = await loaded(this.labels.allContactLabels, 'The teams');
+    const today = this.dates.getLocal();
+    const [start, end] = [+today.startOf('day'), +today.endOf('day')];
+    this.games.set(await this.events.between(start, end, ['Fixture'], []));
+  }
+
+  private show(game: EventFixture) {
+    const teams = this.utils.calcEvContactLabels(game, this.all);
+    const ours = teams[0]?.name ?? this.club().title;
+    const [home, away] = game.homeFixture === 'Away' ? [game.opponent, ours] : [ours, game.opponent];
+    const sport = this.utils.calcSportCode(this.club(), teams);
+    const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, sport, side) : '');
+    const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
+    const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
+    const line = text || (started(game) ? 'Being played' : time ? `Starts at ${time}` : 'Time to follow');
+    return { id: game.eventFixtureId, home, away, homeScore: score('HOME'), awayScore: score('AWAY'), line };
+  }
+}

@@ -1,0 +1,23 @@
+import type { EventFixture } from '@common/wire/events';
+import { expect, it } from 'vitest';
+import { blocksOf, processStatus } from './live-status';
+
+it.each([
+  ['<p>Kent CCC won the toss</p><p>Kent CCC Lions Cricket - Won by 3 runs</p>', 'Kent - Won by 3 runs', true],
+  ['<p>Match In Progress Kent CCC won the toss</p>', 'Kent won the toss', false],
+  [
+    '<p>Pitch 2</p><p>Notes: Limited Overs, Pairs Match In Progress: 40/2</p>',
+    'Match In Progress: 40/2',
+    false,
+  ],
+  ['<p>Bring <b>cake</b></p><p>&lt;%= 1 %&gt;</p>', 'Bring cake<%= 1 %>', false],
+  [undefined, '', false],
+])('says how a game stands: %s', (notes, text, isResult) => {
+  expect(processStatus({ notes }, [' Lions'])).toEqual({ text, isResult });
+});
+
+it('puts many games together by their start', () => {
+  const games = (count: number) =>
+    Array.from({ length: count }, (_, place) => ({ matchTime: place % 3 }) as EventFixture);
+  expect([10, 11].map((count) => blocksOf(games(count)).length)).toEqual([1, 3]);
+});

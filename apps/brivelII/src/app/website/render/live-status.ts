@@ -1,0 +1,46 @@
+import type { EventFixture } from '@common/wire/events';
+
+/** How a game stands, in a line. */
+export interface GameStatus {
+  text: string;
+  /** It is over. */
+  isResult: boolean;
+}
+
+const withoutTags = (markup: string) =>
+  new DOMParser().parseFromString(markup, 'text/html').body.textContent.trim();
+
+/** Each text goes where it first stands. */
+const without = (line: string, texts: readonly string[]) =>
+  texts.reduce((rest, text) => rest.replace(text, () => ''), line).trim();
+
+/** What the league's platform says about a game, without what is the same in all of them. */
+export function processStatus(
+  { notes }: Pick<EventFixture, 'notes'>,
+  suffixes: readonly string[] = [],
+): GameStatus {
+  const pieces = (notes ?? '').split('</p>').map(withoutTags);
+  const find = (text: string) => pieces.find((piece) => piece.includes(text));
+  const [won, toss, progress] = [find('- Won'), find('won the toss'), find('Match In Progress')];
+  if (won) return { text: without(won, [' CCC', ...suffixes, ' Cricket']), isResult: true };
+  const common = ['Match In Progress', 'Notes: Limited Overs, Standard'];
+  if (toss) return { text: without(toss, [' CCC', ...common, ...suffixes, ' Cricket']), isResult: false };
+  if (!progress) return { text: withoutTags(notes ?? ''), isResult: false };
+  const kinds = ['Notes: Limited Overs, Standard', 'Notes: Limited Overs, Pairs'];
+  return { text: without(progress, [' CCC', ...kinds, ...suffixes, ' Cricket']), isResult: false };
+}
+
+export const started = ({ matchTime }: Pick<EventFixture, 'matchTime'>): boolean =>
+  matchTime > 0 && matchTime < Date.now();
+const says = (text: string) => (game: Pick<EventFixture, 'notes'>) => !!game.notes?.includes(text);
+export const isAbandoned = says('Abandoned');
+export const isCalledOff = says('Cancelled');
+export const hasResult = says('- Won');
+
+/** Many games stand together by their start; few in one block. */
+export function blocksOf(fixtures: readonly EventFixture[]): EventFixture[][] {
+  if (fixtures.length <= 10) return [[...fixtures]];
+  const blocks = new Map<number, EventFixture[]>();
+  for (const game of fixtures) blocks.set(game.matchTime, [...(blocks.get(game.matchTime) ?? []), game]);
+  return [...blocks.values()];
+}

@@ -1,0 +1,62 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { startOf } from '@common/events';
+import { hasScore, scoreText } from '@common/scores';
+import { pageAddress } from './site-address';
+import type { CompMatch } from './site-competitions.service';
+import { SiteHtmlPipe } from './site-html.pipe';
+
+/** A match between two clubs, with their badges. It leads to where the match is reported. */
+@Component({
+  selector: 'app-site-comp-match',
+  imports: [SiteHtmlPipe],
+  template: `
+    @let one = match();
+    <li class="comp-match">
+      <a [attr.href]="href()">
+        @if (competition() && competition() !== 'Unknown') {
+          <div class="competition">{{ competition() }}</div>
+        }
+        <div class="comp-date">
+          {{ date() }} | <time>{{ time() }}</time>
+        </div>
+        <div class="comp-teams">
+          <div>
+            <span [innerHTML]="one.home | siteHtml"></span>
+            @if (one.homeLogo) {
+              <img [attr.src]="picture(one.homeLogo)" alt="" loading="lazy" />
+            }
+          </div>
+          <div>{{ score() || 'VS' }}</div>
+          <div>
+            @if (one.awayLogo) {
+              <img [attr.src]="picture(one.awayLogo)" alt="" loading="lazy" />
+            }
+            <span [innerHTML]="one.away | siteHtml"></span>
+          </div>
+        </div>
+        <div class="comp-venue" [innerHTML]="one.event.locationAddress?.venueName | siteHtml"></div>
+      </a>
+    </li>
+  `,
+})
+export class SiteCompMatchComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly match = input.required<CompMatch>();
+  /** The name on its badge. */
+  readonly competition = input('');
+
+  protected readonly picture = mediaAddress;
+  protected readonly href = computed(() => pageAddress(`matchCentres/${this.match().matchCentre}`));
+  protected readonly date = computed(() => this.dates.toFormat(startOf(this.match().event), 'dd LLL'));
+  protected readonly time = computed(() => {
+    const { matchTime } = this.match().event;
+    return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : 'time to follow';
+  });
+  protected readonly score = computed(() => {
+    const { event } = this.match();
+    return hasScore(event) ? `${scoreText(event.homeScore)} - ${scoreText(event.awayScore)}` : '';
+  });
+}

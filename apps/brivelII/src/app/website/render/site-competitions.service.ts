@@ -1,0 +1,70 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { CompetitionsService } from '@app/events/data/competitions.service';
+import { PlayCricketClubsService } from '@app/events/data/play-cricket-clubs.service';
+import { Environment } from '@common/environment';
+import type { EventFixture } from '@common/wire/events';
+import type { PlayCricketClub } from '@common/wire/scorecards';
+import { loaded } from './loaded';
+import { SiteEventsService } from './site-events.service';
+
+/** A match between clubs: who plays whom, and where it is reported. */
+export interface CompMatch {
+  event: EventFixture;
+  /** Markup. */
+  home: string;
+  away: string;
+  homeLogo: string;
+  awayLogo: string;
+  matchCentre: string;
+}
+
+const textOf = (club: PlayCricketClub | undefined, field: string): string => {
+  const value = club?.[field];
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+};
+
+/** The matches of a competition between clubs. */
+@Injectable({ providedIn: 'root' })
+export class SiteCompetitionsService {
+  private readonly competitions = inject(CompetitionsService);
+  private readonly cricket = inject(PlayCricketClubsService);
+  private readonly events = inject(SiteEventsService);
+  private readonly labels = inject(ContactLabelService);
+
+  /** Of all competitions whose title has the identifier in it. */
+  async matches(identifier: string): Promise<{ fixtures: CompMatch[]; results: CompMatch[] }> {
+    const found = await this.competitions.getAllCompsFromIdentifier(identifier);
+    const ids = new Set(found.map(({ competitionId }) => competitionId));
+    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    const clubs = await loaded(this.cricket.getClubs(), 'The clubs of the competition');
+    const byId = new Map(clubs.map((club) => [String(club.siteId), club]));
+    const show = (event: EventFixture): CompMatch => {
+      const { platformData, homeFixture, opponent, contactLabelIds } = event;
+      const home = byId.get(String(platformData?.homeClubId));
+      const away = byId.get(String(platformData?.awayClubId));
+      const ours = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name ?? '';
+      const name = (club: PlayCricketClub | undefined, side: 'Home' | 'Away') =>
+        club ? shortTitle(club.title) : homeFixture === side ? ours : opponent;
+      return {
+        event,
+        home: name(home, 'Home'),
+        away: name(away, 'Away'),
+        homeLogo: textOf(home, 'logo'),
+        awayLogo: textOf(away, 'logo'),
+        matchCentre: textOf(home, 'matchCentre'),
+      };
+    };
+    const all = await this.events.matches([], 36);
+    const isPart = ({ competitionId }: EventFixture) => ids.has(competitionId);
+    return {
+      fixtures: all.fixtures.filter(isPart).map(show),
+      results: all.results.filter(isPart).map(show),
+    };
+  }
+}
+
+const shortTitle = (title: string): string =>
+  Object.hasOwn(Environment.siteExtras.shortClubTitles, title)
+    ? (Environment.siteExtras.shortClubTitles[title] ?? title)
+    : title;

@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { PublishedSite } from './published';
+
+const hour = 3_600_000;
+const include = (part: string) => `<%- include(viewPath + 'partials/${part}.ejs' ) %>`;
+
+it('draws matches and calendars again after an hour or a change, and nothing else', () => {
+  const site = new PublishedSite('/sites/tern');
+  const later = Date.now() + hour + 1000;
+  const file = (outputFilename: string, content: string) => ({ outputFilename, content });
+  site.put(
+    [
+      file('index.ejs', include('menu') + include('homeResults')),
+      file('partials/menu.ejs', ''),
+      file('partials/homeResults.ejs', ''),
+      file('matches.ejs', '<div class="calendar-table" caldata="/1/matches-data">'),
+      file('live.ejs', `<div class="refreshDue" refresh="${later - 10}" shortcode="tern">`),
+      file('about.ejs', 'caldata'),
+    ],
+    () => undefined,
+  );
+  const routes = (now?: number) =>
+    ['/', 'matches', 'live', 'about'].flatMap((url) => site.outdated(url, now));
+  expect(routes()).toEqual([]);
+  expect(routes(later)).toEqual([
+    'partial=partials/homeResults.ejs',
+    'page=matches&np=true',
+    'page=live&np=true',
+  ]);
+  expect(site.outdated('/', later + 1)).toEqual([]);
+  site.outdateEvents();
+  expect(site.outdated('/')).toEqual(['partial=partials/homeResults.ejs']);
+});
