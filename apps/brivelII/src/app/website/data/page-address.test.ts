@@ -21,4 +21,5 @@ it('lets no two pages share a name or an address', () => {
   expect(isTaken(page('a', 'about', 'About'), pages)).toBe(false);
   expect(isTaken(page('c', 'home', 'Home'), pages)).toBe(true);
   expect(isTaken(page('c', 'about', 'About us'), pages)).toBe(true);
+  expect(isTaken(page('c', 'index', 'Index'), pages)).toBe(true);
 });

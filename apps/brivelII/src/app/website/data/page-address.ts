@@ -22,5 +22,7 @@ export function addressOf(name: string, template: string, folder: string): strin
 
 /** Each page needs a name and an address of its own. */
 export function isTaken({ uuid, url, pageName }: SitePage, pages: readonly SitePage[]): boolean {
+  // The published site keeps its first page there.
+  if (url === 'index') return true;
   return pages.some((page) => page.uuid !== uuid && (page.url === url || page.pageName === pageName));
 }

@@ -19,6 +19,11 @@ export class SiteWriter {
     return isHere && !!(address.isWebmaster || voucherAdministrator) && !this.account.openedByPuppet;
   }
 
+  /** The site is drawn for visitors: nobody is there to be asked, and nothing is changed. */
+  get isDrawing(): boolean {
+    return this.account.openedByPuppet;
+  }
+
   /** False when the file stayed as it was. */
   async write(
     { addressBookId }: Pick<ClubRecord, 'addressBookId'>,

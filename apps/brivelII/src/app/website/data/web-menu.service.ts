@@ -144,8 +144,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
 
   /** A file that is gone is no new site: its webmaster decides. */
   private async loadDefault(club: ClubRecord): Promise<void> {
-    if (!this.writer.mayEdit(club)) return;
-    if (club.sitesData?.pagesBackupTime) {
+    if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return;
+    if (club.sitesData?.pagesBackupTime && !this.writer.isDrawing) {
       const alert = await this.alerts.create({
         header: 'website.menu.lost',
         message: 'website.menu.lostMore',
@@ -166,7 +166,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   private async readDefault(club: ClubRecord): Promise<SiteMenu | undefined> {
-    if (!this.writer.mayEdit(club)) return undefined;
+    if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return undefined;
     try {
       const address = `/brivel/webDefault/menu.json?dt=${Date.now()}`;
       const menu = whole(JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu);

@@ -69,6 +69,7 @@ export class RenderService {
     });
     if (!preview) {
       const name = page.url === '/' ? 'index' : plainAddress(page.url);
+      if (name === 'index' && page.url !== '/') throw new Error('website.reason.index');
       return this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);
     }
     if (turn !== this.latest) return;

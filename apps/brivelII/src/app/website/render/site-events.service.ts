@@ -6,7 +6,7 @@ import { isLiveEvent } from '@common/events';
 import { isCurrent } from '@common/members';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import { loaded } from './loaded';
+import { loaded, unread } from './loaded';
 
 const HOUR = 3_600_000;
 export const WEEK = 604_800_000;
@@ -33,7 +33,7 @@ export class SiteEventsService {
     contactLabelIds: number[],
   ): Promise<EventFixture[]> {
     const found = await this.events.findClubEvents(start, end, types, contactLabelIds);
-    if (!found) throw new Error('The events could not be read');
+    if (!found) throw unread('The events');
     return this.utils.eventSort(found.filter(isPublicEvent));
   }
 

@@ -52,7 +52,7 @@ export class SiteOpenEventService {
   /** Fails for an event that isn't everybody's to know. */
   async open(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent> {
     const event = await this.events.getEventFixture(eventFixtureId);
-    if (!event || !isPublicEvent(event)) throw new Error('There is no such event for everybody');
+    if (!event || !isPublicEvent(event)) throw new Error('website.reason.noEvent');
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const teams = this.utils.calcEvContactLabels(event, labels);
     const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];

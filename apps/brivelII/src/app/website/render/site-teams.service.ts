@@ -14,7 +14,7 @@ export class SiteTeamsService {
   /** The team that a path names, such as "teams/team/12/squad". Fails when it has no pages. */
   async at(path: string): Promise<ContactLabel> {
     const team = await this.find(Number(/(\d+)/.exec(path)?.[1] ?? 0));
-    if (!team?.sitesData?.public || !isLive(team)) throw new Error('This team has no pages on the website');
+    if (!team?.sitesData?.public || !isLive(team)) throw new Error('website.reason.offTeam');
     return team;
   }
 

@@ -15,11 +15,16 @@ export class SiteVenuesService {
   private readonly utils = inject(EventFixtureUtilsService);
 
   /** Those that a page shows, in its order. Fails when nobody knows them now. */
-  async of({ data }: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
-    const ids = data.locations ?? [];
-    if (!ids.length) return [];
+  async of({ data, template }: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
+    // Nobody has arranged the first page yet: it says where the club plays at home.
+    const isNew = template === 'home' && !data.fixturesResults && !data.locations;
+    if (!isNew && !data.locations?.length) return [];
     const known = await this.events.getEventFixtureAddresses();
     if (!known) throw unread('The venues');
+    const home = isNew
+      ? known.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1)
+      : undefined;
+    const ids = isNew ? (home ? [home.addressId] : []) : (data.locations ?? []);
     return ids.flatMap((id) => {
       const venue = known.find(({ addressId }) => addressId === id);
       return venue ? [{ ...venue, mapUrl: this.utils.setUpTheMap(venue, true, club) }] : [];

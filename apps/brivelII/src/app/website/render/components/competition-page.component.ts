@@ -95,7 +95,7 @@ export class CompetitionPageComponent extends SitePageComponent {
     const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
     const first = pages.find(({ url }) => plainAddress(url) === this.path());
     if (!first || !['Competition', 'NVPlay'].includes(first.template))
-      throw new Error('There is no such page');
+      throw new Error('website.reason.noPage');
     this.first.set(first);
     this.newsPages.set(await this.webDataService.renderNews(first));
     const { competitionIdentifier } = this.data();

@@ -1,5 +1,4 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { startOf } from '@common/events';
 import { SitePageComponent } from '../site-component';
@@ -20,17 +19,11 @@ import { PublishEventComponent } from './publish-event.component';
   `,
 })
 export class EventPageComponent extends SitePageComponent {
-  private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly opening = inject(SiteOpenEventService);
 
   readonly bodyClass = 'fixtures-page';
   protected readonly openEvent = signal<OpenEvent | undefined>(undefined);
-
-  /** Addresses of members in the notes become links that write to them without showing where. */
-  override polish(markup: string): Promise<string> | string {
-    return markup.includes('@') ? this.book.emailToWebLink(markup) : markup;
-  }
 
   override async gather(): Promise<void> {
     const id = Number(/(\d+)$/.exec(this.page().url)?.[1] ?? 0);

@@ -12,16 +12,7 @@ import type { EventFixture, EventVenue } from '@common/wire/events';
         <div><img [attr.src]="map" [attr.alt]="'Map: ' + venue().venueName" loading="lazy" /></div>
       }
       <div class="venue-text">
-        <h3>
-          @if (venue().venueName) {
-            {{ venue().venueName }}
-          } @else {
-            <span>Place to follow</span>
-          }
-          @if (event().matchLocation; as pitch) {
-            <span>, {{ pitch }}</span>
-          }
-        </h3>
+        <h3>{{ place() }}</h3>
         <p class="address">
           @for (line of lines(); track $index) {
             <span>{{ line }}</span>
@@ -42,6 +33,10 @@ export class EventVenueCardComponent {
   readonly event = input.required<EventFixture>();
   readonly mapUrl = input<string>();
 
+  protected readonly place = computed(() => {
+    const name = this.venue().venueName || 'Place to follow';
+    return [name, this.event().matchLocation].filter(Boolean).join(', ');
+  });
   protected readonly map = computed(() => {
     const address = this.mapUrl();
     return address && mediaAddress(address);

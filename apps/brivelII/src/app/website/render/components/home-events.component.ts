@@ -114,7 +114,8 @@ export class HomeEventsComponent extends SitePartComponent {
     this.home.set(home);
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const found: Section[] = [];
-    for (const { sectionContactLabelId, teamContactLabelIds } of home?.data.fixturesResults?.sections ?? []) {
+    const sections = home?.data.fixturesResults?.sections ?? allSections(labels);
+    for (const { sectionContactLabelId, teamContactLabelIds } of sections) {
       const contactLabel = labels.find(({ contactLabelId }) => contactLabelId === sectionContactLabelId);
       if (!contactLabel || !isLive(contactLabel) || !isCurrent(contactLabel) || !teamContactLabelIds.length)
         continue;
@@ -134,4 +135,17 @@ export class HomeEventsComponent extends SitePartComponent {
       return { event, team: team?.name ?? '', sportCodeId };
     });
   }
+}
+
+/** For a first page that nobody has arranged yet. */
+function allSections(labels: readonly ContactLabel[]) {
+  const live = labels.filter((label) => isLive(label) && isCurrent(label));
+  return live
+    .filter(({ displayAddressBook }) => displayAddressBook)
+    .map(({ contactLabelId }) => ({
+      sectionContactLabelId: contactLabelId,
+      teamContactLabelIds: live
+        .filter((team) => team.displayTeam && team.parentSectionContactLabelId === contactLabelId)
+        .map((team) => team.contactLabelId),
+    }));
 }

@@ -8,7 +8,7 @@ import { SitePageComponent } from '../site-component';
 import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
-import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
+import { messageScripts, siteContacts, SiteMessageFormComponent } from '../site-message-form.component';
 import { siteScript } from '../site-shell';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
@@ -64,7 +64,7 @@ interface HomePageData {
       @if (data().showSponsors) {
         <span>{{ parts.headlineSponsors }}</span>
       }
-      @if (page().data.fixturesResults?.show) {
+      @if (showsMatches()) {
         <section class="section two">{{ parts.upcoming }} {{ parts.results }}</section>
       }
       @if (data().showNews !== false) {
@@ -131,7 +131,14 @@ export class HomePageComponent extends SitePageComponent {
     results: include('homeResults'),
     news: include('latestHomeNews'),
   };
-  protected readonly data = computed(() => this.page().data as HomePageData);
+  protected readonly data = computed((): HomePageData => {
+    const { data } = this.page();
+    // Until the webmaster arranges it, the page shows what the club has.
+    if (data.fixturesResults) return data as HomePageData;
+    const showContactUs = siteContacts(this.club()).length > 0;
+    return { showSponsors: false, showFindUs: true, showContactUs, ...data };
+  });
+  protected readonly showsMatches = computed(() => this.page().data.fixturesResults?.show ?? true);
   protected readonly setup = computed(() => this.club().sitesData?.setup);
   protected readonly liveGames = signal<string | null>(null);
   protected readonly locations = signal<SiteVenue[]>([]);
