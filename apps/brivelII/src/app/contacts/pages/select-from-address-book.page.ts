@@ -17,6 +17,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
@@ -47,6 +48,7 @@ const SHOWN = 30;
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactRowComponent,
+    KnownComponent,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -103,7 +105,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
       const { labels = [], club } = untracked(this.known);
       const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);
       const found = await this.members.getMembersInSections(sections, labels);
-      if (!found) return undefined;
+      if (!found) return false;
       const offered = (contact: Contact) => isListed(contact, club) && contact.deleted === -1;
       const allMembers = this.named(found.allMembers.filter(offered));
       const within = new Set(found.membersInSection.map(({ userAccountId }) => userAccountId));
@@ -111,12 +113,16 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     },
   });
   protected readonly searchesClub = this.section.isLoading;
+  private readonly ofSection = computed(() => this.section.value() || undefined);
+  private readonly hasFailed = computed(() => !this.section.isLoading() && this.section.value() === false);
 
+  /** What there is to choose from. */
+  protected readonly offer = computed(() => (this.hasFailed() ? false : this.contacts()));
   /** The offered members; undefined while they load. */
   protected readonly contacts = computed(() => {
     if (this.isAlone()) return [];
     if (this.bySection()) {
-      const { inSection } = this.section.value() ?? {};
+      const { inSection } = this.ofSection() ?? {};
       return inSection?.filter(({ userAccountId }) => !this.excluded().has(userAccountId));
     }
     const { contacts, labels, user, club } = this.known();
@@ -139,7 +145,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected readonly typed = signal('');
   protected readonly entries = computed(() =>
     search(this.typed(), this.contacts() ?? [], {
-      allMembers: this.section.value()?.allMembers,
+      allMembers: this.ofSection()?.allMembers,
       excluded: this.excluded(),
     }),
   );
@@ -148,7 +154,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private newConversation: unknown;
   protected readonly selected = signal<ReadonlySet<number>>(new Set());
   protected readonly selectedUsers = computed(() => {
-    const source = this.section.value()?.allMembers ?? this.contacts() ?? [];
+    const source = this.ofSection()?.allMembers ?? this.contacts() ?? [];
     return source.filter(({ userAccountId }) => this.selected().has(userAccountId));
   });
   protected readonly shownUsers = computed(() => this.selectedUsers().slice(0, SHOWN));
@@ -163,6 +169,10 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
       if (this.isAlone())
         untracked(() => void this.toasts.presentToastWithOptions('memberPicker.waitingForManager'));
     });
+  }
+
+  protected askAgain(): void {
+    this.section.reload();
   }
 
   protected pick(contact: Contact): void {

@@ -125,7 +125,8 @@ export class NewsfeedService extends NewsfeedSync {
 
   private refused(error: unknown): false {
     if (!(error instanceof RequestError)) throw error;
-    void this.toasts.presentToastWithOptions(error.message);
+    // What was asked in a club that was left is done there all the same.
+    if (error.reason !== 'club') void this.toasts.presentToastWithOptions(error.message);
     return false;
   }
 

@@ -52,6 +52,8 @@ export interface QueuedRequest extends SocketQueueEntry {
   answers: Answer[];
   /** It left by HTTP, so a broken connection doesn't concern it. */
   posted?: boolean;
+  /** Who asked has gone to another club. */
+  left?: boolean;
   /** It went unanswered before on a connection that lives. */
   askedAgain?: boolean;
 }
@@ -168,6 +170,7 @@ export class RequestQueue {
       } else {
         for (const answer of late) answer.reject(this.failure('club'));
         request.answers = answers.filter((answer) => !late.includes(answer));
+        request.left = true;
       }
     }
   }
