@@ -18,7 +18,8 @@ test('a new group is named, and a photo sent on to it', async ({ page, server })
   await picker.getByRole('button', { name: 'Next' }).click();
   const create = page.getByRole('button', { name: 'Create chat' });
   await expect(page.getByText('1 participant')).toBeVisible();
-  await expect(create).toBeDisabled();
+  await create.click();
+  await expect(page.getByText('Give the chat a name')).toBeVisible();
   await page.getByLabel('Name of the chat').fill('Lift share');
   await create.click();
   await expect(page.getByText('You started “Lift share”').last()).toBeVisible(synced);
