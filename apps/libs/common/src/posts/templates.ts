@@ -176,6 +176,21 @@ export function duration({ kind }: Template, modifications: Modifications): numb
   return scenes(kind, sheet).reduce((sum, scene) => sum + scene.length, 0);
 }
 
+/** When the sound of which film is heard, in seconds. */
+export function sounds({ kind, height, width }: Template, modifications: Modifications) {
+  const tall = (1080 * height) / width;
+  let [at, filmed] = [0, 0];
+  return scenes(kind, new Sheet(tall, modifications, 0, length)).flatMap((scene) => {
+    filmed = scene.goesOn ? filmed : 0;
+    const sheet = new Sheet(tall, { ...modifications, ...scene.changes }, 0, scene.length, filmed);
+    const sound = sheet.sound();
+    const heard = sound ? [{ ...sound, at, length: scene.length }] : [];
+    at += scene.length;
+    filmed += scene.length;
+    return heard;
+  });
+}
+
 /** Draws a template as it looks after so many seconds. */
 export function drawTemplate(
   template: Template,

@@ -1,9 +1,10 @@
-import { drawTemplate, duration, type Modifications, templates } from '@common/posts/templates';
+import { drawTemplate, duration, type Modifications, sounds, templates } from '@common/posts/templates';
 import type { RenderFields } from '@common/wire/vimbly';
 import mp4 from 'h264-mp4-encoder';
 import sharp from 'sharp';
 import { FilmFrames } from './film-frames';
 import { outlined } from './outlines';
+import { withSound } from './soundtrack';
 
 /** What is drawn, with the pictures that it names: everything a thread of its own needs. */
 export interface RenderJob extends Pick<
@@ -50,7 +51,12 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   };
   try {
     if (job.output_format === 'mp4') {
-      return await film(frame, size, duration(template, job.modifications), job.frame_rate ?? 25);
+      const made = await film(frame, size, duration(template, job.modifications), job.frame_rate ?? 25);
+      const heard = sounds(template, job.modifications).flatMap(({ source, ...sound }) => {
+        const content = job.pictures.get(source);
+        return content ? [{ ...sound, content }] : [];
+      });
+      return heard.length ? await withSound(made, heard) : made;
     }
     const time = parseFloat(job.snapshot_time ?? '') || template.still;
     return await sharp(Buffer.from(await frame(time)))

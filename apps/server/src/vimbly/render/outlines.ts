@@ -1,9 +1,11 @@
 import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { create, type Font } from 'fontkit';
 
-const folder = new URL('../../../../libs/common/src/look/fonts/', import.meta.url);
+const folder = join(dirname(fileURLToPath(import.meta.url)), '../../../../libs/common/src/look/fonts');
 const files = ['latin', 'latin-ext'].map(
-  (set) => create(readFileSync(new URL(`mona-sans-${set}-wdth-normal.woff2`, folder))) as Font,
+  (set) => create(readFileSync(`${folder}/mona-sans-${set}-wdth-normal.woff2`)) as Font,
 );
 
 const fonts = new Map<string, Font>();

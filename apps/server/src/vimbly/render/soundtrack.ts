@@ -1,0 +1,139 @@
+import {
+  ALL_FORMATS,
+  BufferSource,
+  BufferTarget,
+  EncodedAudioPacketSource,
+  EncodedPacket,
+  EncodedPacketSink,
+  EncodedVideoPacketSource,
+  Input,
+  Mp4OutputFormat,
+  Output,
+} from 'mediabunny';
+
+/** A film whose sound is heard in a poster. Times are seconds, and full volume is 1. */
+export interface Sound {
+  content: Uint8Array;
+  /** When it begins in the poster, where in the film, and for how long. */
+  at: number;
+  from: number;
+  length: number;
+  volume: number;
+}
+
+const RATE = 48_000;
+const second = 1_000_000;
+
+/** Puts the sound of films under a video that has none. */
+export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Promise<Uint8Array> {
+  const picture = await new Input({
+    formats: ALL_FORMATS,
+    source: new BufferSource(video),
+  }).getPrimaryVideoTrack();
+  const decoderConfig = await picture?.getDecoderConfig();
+  if (!picture || !decoderConfig) return video;
+  const mixed = await mix(sounds, await picture.computeDuration());
+  if (!mixed) return video;
+
+  const { AudioData, AudioEncoder } = await import('@napi-rs/webcodecs');
+  const output = new Output({
+    format: new Mp4OutputFormat({ fastStart: 'in-memory' }),
+    target: new BufferTarget(),
+  });
+  const [images, track] = [new EncodedVideoPacketSource('avc'), new EncodedAudioPacketSource('aac')];
+  output.addVideoTrack(images);
+  output.addAudioTrack(track);
+  await output.start();
+  let meta: { decoderConfig: VideoDecoderConfig } | undefined = { decoderConfig };
+  for await (const packet of new EncodedPacketSink(picture).packets()) {
+    await images.add(packet, meta);
+    meta = undefined;
+  }
+
+  const heard: [EncodedPacket, unknown][] = [];
+  const encoder = new AudioEncoder({
+    output: (chunk, described) => {
+      const data = new Uint8Array(chunk.byteLength);
+      chunk.copyTo(data);
+      const [time, duration] = [chunk.timestamp / second, (chunk.duration ?? 0) / second];
+      heard.push([new EncodedPacket(data, chunk.type, time, duration), described]);
+    },
+    error: (error) => console.error(error),
+  });
+  encoder.configure({ codec: 'mp4a.40.2', sampleRate: RATE, numberOfChannels: 2, bitrate: 128_000 });
+  const frames = mixed.length / 2;
+  for (let start = 0; start < frames; start += 1024) {
+    const numberOfFrames = Math.min(1024, frames - start);
+    const data = mixed.slice(2 * start, 2 * (start + numberOfFrames));
+    const timestamp = Math.round((start / RATE) * second);
+    const piece = { format: 'f32', sampleRate: RATE, numberOfChannels: 2, numberOfFrames, timestamp, data };
+    encoder.encode(new AudioData(piece as never));
+  }
+  await encoder.flush();
+  for (const [packet, described] of heard) await track.add(packet, described as never);
+  await output.finalize();
+  return new Uint8Array(output.target.buffer as ArrayBuffer);
+}
+
+/** Left and right by turns; nothing when all are silent. */
+async function mix(sounds: readonly Sound[], length: number): Promise<Float32Array | undefined> {
+  const mixed = new Float32Array(Math.ceil(length * RATE) * 2);
+  let isHeard = false;
+  for (const sound of sounds) {
+    const { at, from, volume } = sound;
+    const end = Math.min(at + sound.length, length);
+    for await (const { time, rate, left, right } of decoded(sound)) {
+      isHeard = true;
+      const start = at + time - from;
+      const frames = Math.floor((left.length / rate) * RATE);
+      for (let index = 0; index < frames; index++) {
+        const place = Math.round(start * RATE) + index;
+        if (place < at * RATE || place >= end * RATE) continue;
+        const read = Math.floor((index / RATE) * rate);
+        mixed[2 * place] = (mixed[2 * place] ?? 0) + (left[read] ?? 0) * volume;
+        mixed[2 * place + 1] = (mixed[2 * place + 1] ?? 0) + (right[read] ?? 0) * volume;
+      }
+    }
+  }
+  return isHeard ? mixed : undefined;
+}
+
+interface Piece {
+  time: number;
+  rate: number;
+  left: Float32Array;
+  right: Float32Array;
+}
+
+async function* decoded({ content, from, length }: Sound): AsyncGenerator<Piece> {
+  const { AudioDecoder, EncodedAudioChunk } = await import('@napi-rs/webcodecs');
+  const input = new Input({ formats: ALL_FORMATS, source: new BufferSource(content) });
+  const track = await input.getPrimaryAudioTrack();
+  const config = await track?.getDecoderConfig();
+  if (!track || !config) return;
+  const pieces: Piece[] = [];
+  const decoder = new AudioDecoder({
+    output: (data) => {
+      const channel = (planeIndex: number) => {
+        const samples = new Float32Array(data.numberOfFrames);
+        data.copyTo(samples, { planeIndex, format: 'f32-planar' });
+        return samples;
+      };
+      const left = channel(0);
+      const right = data.numberOfChannels > 1 ? channel(1) : left;
+      pieces.push({ time: data.timestamp / second, rate: data.sampleRate, left, right });
+      data.close();
+    },
+    error: (error) => console.error(error),
+  });
+  decoder.configure(config as never);
+  const sink = new EncodedPacketSink(track);
+  for await (const packet of sink.packets((await sink.getPacket(from)) ?? undefined)) {
+    if (packet.timestamp > from + length) break;
+    const { type, data, microsecondTimestamp: timestamp, microsecondDuration: duration } = packet;
+    decoder.decode(new EncodedAudioChunk({ type, data, timestamp, duration }));
+  }
+  await decoder.flush();
+  decoder.close();
+  yield* pieces;
+}
