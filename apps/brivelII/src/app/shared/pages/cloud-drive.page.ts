@@ -20,7 +20,6 @@ import { Task } from '../task';
     <app-vimbly-header [otherTitle]="'cloudDrive.title' | translate" />
     <ion-content>
       @if (isIn()) {
-        <app-known [of]="files()" none="cloudDrive.none" icon="cloud-outline" (again)="connect.run()" />
         @if (files() || []; as list) {
           @if (list.length) {
             <ion-list>
@@ -39,6 +38,7 @@ import { Task } from '../task';
             </ion-list>
           }
         }
+        <app-known [of]="files()" none="cloudDrive.none" icon="cloud-outline" (again)="connect.run()" />
       } @else {
         <div class="empty">
           <ion-icon name="cloud-outline" aria-hidden="true" />
