@@ -1,5 +1,5 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { ContactLabel, TrainingTime } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
@@ -104,6 +104,12 @@ export const documentsBlock: Modal<{ documentsBlock: SiteDocument[] }, SiteDocum
   import('./pages/documents-block.page').then((m) => m.DocumentUploadsComponent);
 export const contactsBlock: Modal<{ contactList: BlockContact[] }, BlockContact[]> = () =>
   import('./pages/contacts-block.page').then((m) => m.SiteContactsEditorComponent);
+
+/** When and where a team trains. Closes with the list, and whether it was changed. */
+export const editSessions: Modal<
+  { data: ContactLabel },
+  { hasChanges: boolean; trainingTimes: TrainingTime[] }
+> = () => import('./pages/edit-sessions.page').then((m) => m.EditSessionsComponent);
 
 /** Finds one among the pages of the club's website. */
 export const pageFinder: Modal<{ fromManager?: boolean; currentUser?: CurrentUser }, SitePage> = () =>

@@ -1,0 +1,107 @@
+import { Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel, TrainingTime } from '@common/wire/contacts';
+import { TranslatePipe } from '@ngx-translate/core';
+import { EntryToolsComponent } from '../components/entry-tools.component';
+
+const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'] as const;
+
+interface SessionForm extends TrainingTime {
+  /** Its place in the list; beyond the last one for a new one. */
+  sessionId: number;
+  showEndTime: boolean;
+}
+
+/** When and where a team trains, for its page on the club's website. */
+@Component({
+  selector: 'app-edit-sessions',
+  imports: [ionic, EntryToolsComponent, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './edit-sessions.page.html',
+  styles: `
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      min-block-size: 64px;
+      padding: var(--space-2) 0 var(--space-2) var(--space-4);
+    }
+    li > span {
+      flex: 1;
+      min-inline-size: 0;
+    }
+    .pair {
+      display: grid;
+      grid-template-columns: 1fr 1fr;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class EditSessionsComponent extends ModalScreen<{
+  hasChanges: boolean;
+  trainingTimes: TrainingTime[];
+}> {
+  private readonly language = inject(LanguageService);
+
+  /** The team. */
+  readonly data = input.required<ContactLabel>();
+
+  protected readonly days = days;
+  protected readonly sessions = linkedSignal(() => this.data().sitesData?.teamPage?.trainingTimes ?? []);
+  protected readonly form = signal<SessionForm | undefined>(undefined);
+  private hasChanges = false;
+
+  protected override async mayLeave(): Promise<boolean> {
+    await this.leave();
+    return false;
+  }
+
+  /** The way back leads out of the form first: the other sessions stay. */
+  protected async leave(): Promise<void> {
+    if (this.form()) this.form.set(undefined);
+    else await this.done();
+  }
+
+  /** " Tuesday 19:00-20:30 | Main pitch" */
+  protected lineOf({ dayOfWeek, time, endTime, venue }: TrainingTime): string {
+    const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
+    const times = time && (endTime ? `${time}-${endTime}` : `@${time}`);
+    return [day, times, venue && `| ${venue}`].filter(Boolean).join(' ');
+  }
+
+  protected createSession(): void {
+    const empty = { sessionName: '', dayOfWeek: '', time: '', endTime: '', venue: '' };
+    this.form.set({ ...empty, sessionId: this.sessions().length, showEndTime: false });
+  }
+
+  protected editSession(sessionId: number): void {
+    const session = this.sessions()[sessionId];
+    if (session) this.form.set({ ...session, sessionId, showEndTime: !!session.endTime });
+  }
+
+  protected type(changes: Partial<SessionForm>): void {
+    this.form.update((form) => form && { ...form, ...changes });
+  }
+
+  protected submitBtn({ sessionId, showEndTime, endTime, ...session }: SessionForm): void {
+    const entry = { ...session, ...(showEndTime && endTime && { endTime }) };
+    this.change((all) => [...all.slice(0, sessionId), entry, ...all.slice(sessionId + 1)]);
+    this.form.set(undefined);
+  }
+
+  protected deleteSession(sessionId: number): void {
+    this.change((all) => all.filter((_, at) => at !== sessionId));
+  }
+
+  protected done(): Promise<void> {
+    return this.close({ hasChanges: this.hasChanges, trainingTimes: this.sessions() });
+  }
+
+  private change(change: (all: TrainingTime[]) => TrainingTime[]): void {
+    this.sessions.update(change);
+    this.hasChanges = true;
+  }
+}
