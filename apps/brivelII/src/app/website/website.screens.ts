@@ -34,7 +34,7 @@ export const contentReader: Modal<
   void
 > = () => import('./pages/content-reader.page').then((m) => m.ContentReaderModalComponent);
 
-/** Makes the record of a page, or changes it; with `createNews` that of an article. Who opens it saves it. */
+/** Makes the record of a page, or changes it; with `createNews` that of an article. Closes with it once it is stored. */
 export const createPage: Modal<
   {
     pageData?: SitePage;

@@ -1,30 +1,18 @@
 import { inject, Injectable } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
-import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { createPage, pageEditor, pageFinder } from '@app/website/website.screens';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { PageTag } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
-
-const label = (tagTitle: string): PageTag => ({
-  type: 'label',
-  tagTitle,
-  tagDataId: null,
-  tagsChecked: true,
-});
 
 /** What administrators do about the club's articles from its page. */
 @Injectable({ providedIn: 'root' })
 export class ArticlesService {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(SitesPagesService);
   private readonly reader = inject(ContentReaderService);
   private readonly resolution = inject(ResolutionService);
-  private readonly toast = inject(ToastService);
 
   readonly canWrite = !!createPage && !!pageEditor;
   readonly canFind = !!pageFinder;
@@ -33,16 +21,9 @@ export class ArticlesService {
   async newArticle(currentClub: ClubRecord): Promise<void> {
     if (!createPage || !pageEditor) return;
     const look = { id: 'create-page', cssClass: 'add-menu-items' };
-    const page = await this.modals.open(createPage, { clearPage: true, createNews: true, currentClub }, look);
-    if (!page) return;
-    const webPage = await this.pages.saveSitesPage({
-      ...page,
-      sitesPageId: -1,
-      dravoVoucherId: currentClub.dravoVoucherId,
-      data: { tags: [label('News'), label('Article')], isDraft: true },
-    });
+    const inputs = { clearPage: true, createNews: true, currentClub };
+    const webPage = await this.modals.open(createPage, inputs, look);
     if (webPage) await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
-    else await this.toast.presentToast('clubPage.noNewPage');
   }
 
   /** Articles open to be read; other pages where webmasters see them as visitors do. */

@@ -1,10 +1,9 @@
 import { Component, ElementRef, inject, input, output } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { parseColour } from '@common/colours';
 import type { TableBlockData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { MOST_COLUMNS, MOST_ROWS, withColumn, withRow } from '../data/table-block';
+import { headColour, MOST_COLUMNS, MOST_ROWS, withColumn, withRow } from '../data/table-block';
 import { TablePlace } from '../data/table-place';
 import { RichWrittenDirective } from './rich-written.directive';
 
@@ -27,8 +26,8 @@ import { RichWrittenDirective } from './rich-written.directive';
                 @if (!r && table().hasHead) {
                   <th
                     scope="col"
-                    [style.background]="colour('primary')"
-                    [style.color]="colour('contrast')"
+                    [style.background]="colour(table(), 'primary')"
+                    [style.color]="colour(table(), 'contrast')"
                     [appRichWritten]="cell"
                     [isFixed]="isFixed()"
                     [attr.aria-label]="'website.blocks.cell' | translate: { row: r + 1, column: c + 1 }"
@@ -82,14 +81,9 @@ export class BlockTableComponent {
   readonly isWriting = input(false);
   readonly changed = output<TableBlockData>();
 
+  protected readonly colour = headColour;
   protected readonly mostRows = MOST_ROWS;
   protected readonly mostColumns = MOST_COLUMNS;
-
-  protected colour(part: 'primary' | 'contrast'): string | null {
-    const { style, colours } = this.table();
-    const colour = style === 'coloured' ? colours?.[part] : undefined;
-    return colour && parseColour(colour) ? colour : null;
-  }
 
   protected write(row: number, column: number, text: string): void {
     const data = this.table().data.map((cells, r) =>

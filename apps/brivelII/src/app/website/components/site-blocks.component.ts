@@ -11,6 +11,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { videoOf } from '../data/site-video';
+import { headColour } from '../data/table-block';
 
 /** What the author of a page put into it, one block below the other. */
 @Component({
@@ -31,6 +32,7 @@ export class SiteBlocksComponent {
   readonly openPage = input<(page: string) => unknown>();
 
   protected readonly address = mediaAddress;
+  protected readonly colour = headColour;
 
   protected isVideo({ tags }: BlockImage): boolean {
     return tags?.[0] === 'video';

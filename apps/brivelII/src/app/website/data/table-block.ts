@@ -1,3 +1,4 @@
+import { parseColour } from '@common/colours';
 import type { TableBlockData } from '@common/wire/website';
 
 export const MOST_COLUMNS = 6;
@@ -63,4 +64,10 @@ export function resizedColumn(cols: readonly number[], at: number, wanted: numbe
     widths[other] = next;
   }
   return widths;
+}
+
+/** Of the first row, when the table has colours of its own. */
+export function headColour({ style, colours }: TableBlockData, part: 'primary' | 'contrast'): string | null {
+  const colour = style === 'coloured' ? colours?.[part] : undefined;
+  return colour && parseColour(colour) ? colour : null;
 }

@@ -17,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addressOf, folderOf, isTaken } from '../data/page-address';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebImagesService } from '../data/web-images.service';
-import { blankPage } from '../data/web-pages';
+import { blankPage, fixedTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { pageEditor, selectTemplate, siteImageLibrary } from '../website.screens';
 
@@ -183,6 +183,18 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
     const heading = `website.create.${about}`;
     void this.info.moreInfo(tap, { heading, message: `${heading}More` });
   }
+
+  /** Saves while the form is there: who is refused has everything still. */
+  protected readonly submitFormData = new Task(async () => {
+    const page = this.page();
+    // Nobody sees an article before it is live.
+    const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
+    const written = this.createNews() ? { ...page, data: { ...draft, ...page.data } } : page;
+    const isSaved = page.sitesPageId > 0 && !this.hasChanges();
+    const stored = isSaved ? page : await this.sitePages.savePage(written, this.pageData());
+    if (stored) await this.close(stored);
+    else if (this.isNew()) await this.toasts.presentToast('website.create.failed');
+  });
 
   /** A new page is stored first, so that its text has a place. */
   protected readonly openDIYpage = new Task(async () => {

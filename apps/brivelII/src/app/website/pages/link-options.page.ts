@@ -62,7 +62,6 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
     const { currentClub } = this.sitePages;
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { currentClub }, look);
-    const saved = page && (await this.sitePages.savePage(page));
-    if (saved) await this.choose(saved);
+    if (page) await this.choose(page);
   }
 }

@@ -134,8 +134,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
     if (!pageObj) return this.begin(link, link);
     const inputs = { pageData: pageObj, noContent: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(createPage, inputs, look);
-    if (page) await this.sitePages.savePage(page, pageObj);
+    await this.modals.open(createPage, inputs, look);
   }
 
   protected setTarget(target: LinkTarget): void {

@@ -105,7 +105,6 @@ export class SeoReviewComponent extends ModalScreen<void> {
   protected async editPage(pageData: SitePage): Promise<void> {
     const inputs = { pageData, noContent: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(createPage, inputs, look);
-    if (page) await this.sitePages.savePage(page, pageData);
+    await this.modals.open(createPage, inputs, look);
   }
 }

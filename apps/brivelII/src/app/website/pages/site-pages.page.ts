@@ -22,7 +22,6 @@ import { changeList, holdsOthers } from '../data/menu-tree';
 import { PublishService } from '../data/publish.service';
 import { SiteTourService } from '../data/site-tour.service';
 import { WebMenuService } from '../data/web-menu.service';
-import { WebPagesService } from '../data/web-pages.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
 
 /** More would not fit beside each other. */
@@ -48,7 +47,6 @@ export class SitePagesPage {
   private readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
   private readonly router = inject(Router);
   private readonly tours = inject(SiteTourService);
@@ -148,8 +146,7 @@ export class SitePagesPage {
     const inputs = { pageData, clearPage: !pageData, currentClub: this.currentClub() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, inputs, look);
-    const saved = page && (await this.pages.savePage(page, pageData));
-    if (saved) await this.preview(saved.url);
+    if (page) await this.preview(page.url);
   }
 
   protected async openPageFinder(): Promise<void> {

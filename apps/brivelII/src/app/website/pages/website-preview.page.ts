@@ -53,7 +53,6 @@ export class WebsitePreviewPage {
     if (!pageData) return;
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { pageData, currentClub: this.club() }, look);
-    const saved = page && (await this.sitePages.savePage(page, pageData));
-    if (saved) this.currentPage.set(saved.url);
+    if (page) this.currentPage.set(page.url);
   }
 }
