@@ -161,6 +161,9 @@ type Menu = 'row' | 'column' | 'look';
       background: linear-gradient(var(--club-first) 45%, var(--card) 45%);
       box-shadow: 0 0 0 1.5px var(--line-strong);
     }
+    :host-context(html:not(.wide)) .dye {
+      display: none;
+    }
   `,
 })
 export class TableToolsComponent {

@@ -55,7 +55,7 @@ const tools: Tool[] = [
     @for (tool of shown(); track tool.command) {
       <button
         type="button"
-        [class.rare]="tool.isRare || (isTight() && tool.command === 'italic')"
+        [class.rare]="isRare(tool)"
         [attr.aria-label]="'richText.' + tool.command | translate"
         [attr.aria-pressed]="formats().has(tool.command)"
         (mousedown)="$event.preventDefault()"
@@ -121,6 +121,11 @@ export class TextToolsComponent {
   protected readonly isOpen = signal(false);
   protected readonly formats = signal<ReadonlySet<string>>(new Set());
   protected readonly shown = computed(() => tools.filter(({ isLong }) => !isLong || !this.inTable()));
+
+  protected isRare({ command, isRare }: Tool): boolean {
+    const others = this.inTable() ? ['italic', 'link'] : ['italic'];
+    return !!isRare || (this.isTight() && others.includes(command));
+  }
 
   protected async format(command: string): Promise<void> {
     if (command === 'link') await this.links.linkSelection();

@@ -106,7 +106,6 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     await this.load();
     const { heading, width, height, label, orientation } = shapeOf(purpose);
     const club = this.clubs.getCurrentClub();
-    const name = this.freeName(fileName || 'image.jpg');
     const result = await this.cropper.getImage(
       files,
       club.dravoVoucherId,
@@ -116,11 +115,12 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       'qsiteCoverImage',
       false,
       !!fileName,
-      name,
+      this.freeName(fileName),
       orientation,
     );
     const [main, thumb] = result && result !== 'removeImage' ? storedPaths(result.data) : [];
     if (!main || !result || result === 'removeImage') return undefined;
+    const name = this.freeName(fileName || result.fileName || 'image.jpg');
     const image: SiteImage = {
       uuid: crypto.randomUUID(),
       imgUrl: mediaOf(main),

@@ -160,6 +160,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly hasMenu = computed(
     () => !this.isFixed() || this.draft.subPages().length > 1 || !!this.draft.subPages()[0]?.menuText,
   );
+  /** A page of one part without a name has no menu yet. */
+  protected readonly namedParts = computed(() => {
+    const parts = this.draft.subPages();
+    return parts.length > 1 || parts[0]?.menuText ? parts : [];
+  });
   /** Nobody has written anything yet. */
   protected readonly isNew = computed(() => {
     const [first, ...others] = this.draft.blocks();

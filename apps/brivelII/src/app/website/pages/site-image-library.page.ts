@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   CdkDrag,
   type CdkDragDrop,
@@ -17,6 +18,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
@@ -30,12 +32,22 @@ import { WebImagesService } from '../data/web-images.service';
 /** The pictures of the website: new ones, and those that are there. Answers with the chosen ones in their order. */
 @Component({
   selector: 'app-site-image-library',
-  imports: [ionic, CdkDrag, CdkDragHandle, CdkDropList, DateTimePipe, DndDirective, TranslatePipe],
+  imports: [
+    ionic,
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    DateTimePipe,
+    DndDirective,
+    NgTemplateOutlet,
+    TranslatePipe,
+  ],
   templateUrl: './site-image-library.page.html',
   styleUrl: './site-image-library.page.css',
 })
 export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
   private readonly images = inject(WebImagesService);
+  private readonly language = inject(LanguageService);
   private readonly info = inject(MoreInfoService);
 
   readonly imageBlockData = input<SiteImage[]>();
@@ -61,6 +73,15 @@ export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
 
   constructor() {
     super();
+  }
+
+  /** "Picture, 7 x 5", "Film, 2:31, VIMEO" */
+  protected kindOf({ tags, aspectRatio, fileSize }: SiteImage): string {
+    const isFilm = tags[0] === 'video';
+    const word = this.language.text(`website.images.${isFilm ? 'film' : 'picture'}`);
+    const length = `${Math.floor(fileSize / 60)}:${String(fileSize % 60).padStart(2, '0')}`;
+    const shape = isFilm ? aspectRatio.toUpperCase() : aspectRatio;
+    return [word, isFilm && fileSize > 0 && length, shape].filter(Boolean).join(', ');
   }
 
   protected isChosen({ uuid }: SiteImage): boolean {

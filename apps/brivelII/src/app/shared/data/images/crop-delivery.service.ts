@@ -35,6 +35,8 @@ export interface CropResult {
   /** A PNG as base64, for what has no id yet. */
   imageData?: string;
   canvas?: HTMLCanvasElement;
+  /** Of the picture that was chosen. */
+  fileName?: string;
 }
 
 export interface CropPurpose extends Size {

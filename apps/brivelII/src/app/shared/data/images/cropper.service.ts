@@ -54,7 +54,7 @@ export class CropperService {
     }
     const myImage = URL.createObjectURL(file);
     try {
-      return await this.modals.open(
+      const result = await this.modals.open(
         imageCrop,
         {
           ...{ whose, updateId: id, width, height, title, myImage, roundCrop, orientation },
@@ -62,6 +62,7 @@ export class CropperService {
         },
         { cssClass: 'image-crop-modal' },
       );
+      return result && { ...result, fileName: file.name };
     } finally {
       URL.revokeObjectURL(myImage);
     }
