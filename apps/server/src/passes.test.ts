@@ -1,5 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { Answering } from './answering';
+import type { Chat } from './chats/chats';
+import { chatsOf } from './chats/state';
+import { directoryOf } from './contacts/state';
 import { World } from './world';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
@@ -58,6 +61,17 @@ it('lets a link do only what it is for, in its club and for its time', async () 
     expect(onward.userData?.[0].identifier).toBeUndefined();
   }
   expect(await ask(await linkFor('link'), 'initUser')).toBe(no);
+  // An administrator's own form, passed on, opens nothing of the club.
+  const own = await ask(administrator, 'userActivity', {
+    userAccountIds: [id(gwen)],
+    purpose: 'registration',
+  });
+  const form = own.userData[0].identifier;
+  expect((await ask(form, 'initUser')).user.voucherAdministrator).toBe(false);
+  expect(await ask(form, 'clubAdmin', { targetUserAccountId: noor, action: 'add' })).toMatch(/Only admin/);
+  const { contacts } = await ask(form, 'syncAddressBook', { syncTimestamp: -1 });
+  const reached = contacts.filter(({ email }: { email: string }) => email).length;
+  expect(reached).toBeLessThan(5);
 
   const [mailed, brief] = [await linkFor('registration'), await linkFor('assume')];
   vi.advanceTimersByTime(14 * 86_400_000);
@@ -117,4 +131,29 @@ it('tells whoever enters somebody into their club nothing that they did not type
   expect(await known()).toMatchObject({ ...shown, firstName: 'X', mobiles });
   await ask(world.signIn(noor), 'syncAddressBook', sync, 'trap');
   expect(await known()).toMatchObject({ firstName: 'Noor', dob: '01/02/1987', occupation: 'Engineer' });
+});
+
+it('gives nobody rights or files by a number that they made up', async () => {
+  const { world, id, ask } = setUp();
+  const tomasz = id('Tomasz Quill');
+  const own = world.signIn(tomasz);
+  const { addressId } = world.membership('saltmarsh', tomasz)!;
+  const rights = { id: addressId, isWebmaster: true, clubAccesses: { access: { isTreasurer: true } } };
+  await ask(own, 'updateSubscribe', { targetUserAccountId: tomasz, addresses: { [addressId]: rights } });
+  expect(directoryOf(world).addresses.get(addressId)).not.toHaveProperty('isWebmaster');
+  expect(directoryOf(world).addresses.get(addressId)).not.toHaveProperty('clubAccesses');
+
+  const chats = chatsOf(world);
+  const isHis = (chat: Chat) => chat.members.some(({ userAccountId }) => userAccountId === tomasz);
+  const holding = [...chats.all.values()].filter((chat) => !isHis(chat));
+  const file = holding
+    .flatMap(({ messages }) => messages.flatMap(({ attachments }) => attachments))
+    .find(({ contentType }) => contentType === 'CustomPractice')!;
+  const wish = { customPracticeId: file.contentId };
+  expect(await ask(own, 'getCustomPracticeJson', wish)).toBe('There is no such picture');
+  const reader = holding.find(({ messages }) =>
+    messages.some(({ attachments }) => attachments.includes(file)),
+  );
+  const inside = world.signIn(reader!.members[0]!.userAccountId);
+  expect(await ask(inside, 'getCustomPracticeJson', wish)).toHaveProperty('sketch');
 });

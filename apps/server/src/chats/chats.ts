@@ -211,9 +211,19 @@ export class Chats {
     return count || Number(markedUnread.has(own.userAccountId));
   }
 
-  /** Whether a file was in some message before. */
-  holds({ contentType, contentId }: Attachment): boolean {
-    return (contentType === 'CustomPractice' ? this.sketches : this.sessions).has(contentId);
+  /** Whether a file was in some message that the person may read: its number is easily guessed. */
+  reaches(
+    { contentType, contentId }: Pick<Attachment, 'contentType' | 'contentId'>,
+    userId: number,
+  ): boolean {
+    const isMedia = contentType === 'CustomPractice';
+    const isIt = (file: Attachment) =>
+      file.contentId === contentId && (file.contentType === 'CustomPractice') === isMedia;
+    return this.of(userId).some((chat) =>
+      this.seenBy(chat, userId).some((message) =>
+        this.showMessage(chat, message, userId).attachments.some(isIt),
+      ),
+    );
   }
 
   /** Keeps the file apart: who shows a message asks for it. */

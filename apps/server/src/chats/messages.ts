@@ -148,7 +148,7 @@ function content(message: OutgoingMessage, session: Session): NewMessage {
   const attachments = message.attachments.map((attachment) => {
     const { contentType, contentId, attachmentLocalId } = attachment;
     const file = fileOfMessage(attachment, session);
-    insist(file ?? chatsOf(session.world).holds(attachment), 'There is no such file');
+    insist(file ?? chatsOf(session.world).reaches(attachment, session.userId), 'There is no such file');
     return { contentType, contentId, attachmentLocalId, localId: attachment.localId, ...file };
   });
   return {

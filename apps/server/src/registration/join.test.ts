@@ -92,3 +92,15 @@ it('shows who asks for a team no names, and no child', () => {
   const child = world.personNamed('Sami Haddad');
   expect(found.members).not.toContainEqual({ portraitSource: child.portraitSource });
 });
+
+it('tells strangers of a club what they need to join it, and nothing of its money', () => {
+  const { world, paths } = setUp();
+  const club = { ...world.clubs.get('saltmarsh')!, billingAddress: { address1: '1 Secret Lane' } };
+  world.clubs.set('saltmarsh', { ...club, stripeConnectedAccountId: 4711, clientSettings: {} });
+  const request = { rest: 'saltmarsh', query: new URLSearchParams({ teamId: 'saltmarsh' }) };
+  for (const path of ['GET /club/register/?forward=json', 'GET /brivel/Club/TeamRegistration.do'] as const) {
+    const text = JSON.stringify(paths[path]!(request as PathRequest));
+    expect(text).toContain(club.title);
+    expect(text).not.toMatch(/Secret|4711|billing|clientSettings|partnerData/);
+  }
+});

@@ -2,16 +2,19 @@ import { ageOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
 import type {
   ClubRegisterData,
+  OpenClub,
   RegistrationOption,
   RegistrationPerson,
   RegistrationSaveRequest,
   RegistrationSaveResult,
   TeamRegistrationData,
 } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { insist, type Paths, StatusRefusal } from '../handlers';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
+import { foundClub } from '../sign-up/clubs';
 import { type Account, areaState, type Member, type World } from '../world';
 import { questionsOf } from './questions';
 
@@ -28,7 +31,7 @@ export const joinPaths = (world: World): Paths => ({
       .map(({ contactLabelId, name, displayTeam, parentContactLabelId }) => ({
         ...{ contactLabelId, name, depthIndex: 0, displayTeam, parentContactLabelId },
       }));
-    return { voucher, registrationLabels };
+    return { voucher: openClub(voucher), registrationLabels };
   },
 
   'GET /brivel/Club/TeamRegistration.do': ({ query }): TeamRegistrationData => {
@@ -40,7 +43,7 @@ export const joinPaths = (world: World): Paths => ({
       .members(club.club)
       .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team?.teamId));
     return {
-      dravoVoucher: club,
+      dravoVoucher: foundClub(club),
       ...(team && { contactLabel: { contactLabelId: team.teamId, name: team.name } }),
       // Anybody can ask, so it tells nobody's name, and shows no child.
       members: members.map(({ userAccountId }) => ({ portraitSource: portraitOf(world, userAccountId) })),
@@ -83,6 +86,23 @@ export const joinPaths = (world: World): Paths => ({
     return saved;
   },
 });
+
+/** Its accounts, addresses and settings are nobody's business who only looks at it. */
+function openClub(club: ClubRecord): OpenClub {
+  const { addressBookId, bannerImage, countryCode, currency, sportCodeId, timezone } = club;
+  const { registrationSettings, websiteDomain, editedRegistrationOptions } = club;
+  const more = {
+    websiteDomain,
+    editedRegistrationOptions,
+    addressBookId,
+    bannerImage,
+    countryCode,
+    currency,
+    sportCodeId,
+    timezone,
+  };
+  return { ...foundClub(club), ...more, registrationSettings };
+}
 
 class Registration {
   private readonly proven = new Set<number>();

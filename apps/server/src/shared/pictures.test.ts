@@ -25,3 +25,21 @@ it('takes the picture of a member from them, their family and those who look aft
     expect((await fetch(server.url + address)).headers.get('content-type')).toBe('image/png');
   }
 });
+
+it('leaves a mask of somebody else where it is', async () => {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const addressBookId = String(server.world.clubs.get('saltmarsh')!.addressBookId);
+  const post = async (who: string, fileName: string, replaces = '') => {
+    const userHash = server.world.userHash(server.world.personNamed(who).userAccountId);
+    const body = new URLSearchParams({ addressBookId, fileName, replaces, imageData: png, userHash });
+    const answer = await fetch(`${server.url}/brivel/Vimbly/UploadMask.do`, { method: 'POST', body });
+    return answer.text();
+  };
+  const { fullUrl } = JSON.parse(await post('Wren Ito', 'wren.png'));
+  expect(await post('Tomasz Quill', 'wren.png')).toBe('error');
+  expect(await post('Tomasz Quill', 'mine.png', 'wren.png')).toBe('error');
+  expect((await fetch(server.url + fullUrl)).status).toBe(200);
+  expect(await post('Wren Ito', 'new.png', 'wren.png')).toContain('new.png');
+  expect((await fetch(server.url + fullUrl)).status).toBe(404);
+});

@@ -6,9 +6,13 @@ import { now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
 import { insist, type Paths, Session } from '../handlers';
-import type { World } from '../world';
+import { areaState, type World } from '../world';
+import { managesMedia } from './media';
 import { storageOf } from './storage';
 import { mayEditSite } from '../website/rights';
+
+/** Who made the masks of pictures, by their path. */
+const makersOf = areaState(() => new Map<string, number>());
 
 /** Cropped pictures of people, events and websites: base64, escaped once more by the app. */
 export const picturePaths = (world: World): Paths => {
@@ -61,10 +65,19 @@ export const picturePaths = (world: World): Paths => {
     'POST /brivel/Vimbly/UploadMask.do': ({ fields, userId }) => {
       const { addressBookId, fileName = '', replaces = '', imageData } = fields;
       const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
-      insist(club && !new Session(world, userId, club.club).member.waiting, 'You are not in this club');
-      const folder = `masks/${addressBookId}`;
-      if (replaces) storageOf(world).remove(`${folder}/${cleanFileName(replaces)}`);
-      return { fullUrl: keep(`${folder}/${cleanFileName(fileName)}`, imageData) };
+      const session = club && new Session(world, userId, club.club);
+      insist(session && !session.member.waiting, 'You are not in this club');
+      const makers = makersOf(world);
+      const [path, before] = [fileName, replaces].map((name) => {
+        const at = `masks/${addressBookId}/${cleanFileName(name)}`;
+        const isTheirs = [undefined, userId].includes(makers.get(at)) || managesMedia(session);
+        insist(isTheirs, 'This is another member’s');
+        return at;
+      }) as [string, string];
+      const fullUrl = keep(path, imageData);
+      if (replaces && before !== path) storageOf(world).remove(before);
+      makers.set(path, userId);
+      return { fullUrl };
     },
 
     /** Answers where each of the pictures lies, by its name. */

@@ -15,18 +15,17 @@ export const clubPaths = (world: World): Paths => ({
     const rank = ({ title }: FoundClub) => (plain(title).startsWith(wanted) ? 0 : 1);
     return [...world.clubs.values()]
       .filter((club) => club.club !== support.club && (club.deletedDate ?? -1) === -1 && fits(club))
-      .map(({ club, dravoVoucherId, title, branding, groupIcon, singleTeam }) => ({
-        club,
-        dravoVoucherId,
-        title,
-        branding,
-        groupIcon,
-        singleTeam,
-      }))
+      .map(foundClub)
       .sort((a, b) => rank(a) - rank(b) || a.title.localeCompare(b.title))
       .slice(0, most);
   },
 });
+
+/** What anybody may know of a club. */
+export function foundClub(record: FoundClub): FoundClub {
+  const { club, dravoVoucherId, title, branding, groupIcon, singleTeam } = record;
+  return { club, dravoVoucherId, title, branding, groupIcon, singleTeam };
+}
 
 /** "Á" is found by "a", and "St Brannoc’s" by "brannocs". */
 function plain(text: string): string {

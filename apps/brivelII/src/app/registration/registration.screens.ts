@@ -1,7 +1,7 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 
 // What other areas may open here.
 
@@ -24,5 +24,5 @@ export const profileImageSlides: Modal<{ contactArray: Contact[]; showSkip: bool
   import('./pages/profile-image-slides.page').then((m) => m.ProfileImageSlidesComponent);
 
 /** What the club says about people's data, for a member to accept. */
-export const privacyNotice: Modal<{ privacyQs?: RegistrationOption[]; voucher?: ClubRecord }, void> = () =>
+export const privacyNotice: Modal<{ privacyQs?: RegistrationOption[]; voucher?: OpenClub }, void> = () =>
   import('./pages/club-privacy.page').then((m) => m.ClubPrivacyPage);

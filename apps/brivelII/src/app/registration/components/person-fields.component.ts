@@ -7,7 +7,7 @@ import { PhoneInputComponent } from '@app/shared/components/phone-input.componen
 import { ionic } from '@app/shared/ionic';
 import { countries } from '@common/countries';
 import type { RegistrationLabel } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map, of, startWith, switchMap } from 'rxjs';
@@ -37,7 +37,7 @@ export class PersonFieldsComponent {
   private readonly lookup = inject(AddressLookupService);
 
   readonly form = input.required<PersonForm>();
-  readonly club = input.required<ClubRecord>();
+  readonly club = input.required<OpenClub>();
   /** The groups that a newcomer may choose. */
   readonly labels = input<RegistrationLabel[]>([]);
   /** Whose address is offered for this person, too. */

@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { needHelp } from '@app/sign-up/sign-up.screens';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { WearsClubDirective } from './wears-club.directive';
 
@@ -51,7 +51,7 @@ import { WearsClubDirective } from './wears-club.directive';
 export class StepFrameComponent {
   private readonly modals = inject(ModalService);
 
-  readonly club = input.required<ClubRecord>();
+  readonly club = input.required<OpenClub>();
   readonly heading = input.required<string>();
   /** Names the page to our support. */
   readonly fromPage = input('club register welcome');

@@ -1,11 +1,11 @@
 import { afterRenderEffect, Directive, ElementRef, inject, input } from '@angular/core';
 import { BrandingService } from '@app/platform/data/branding.service';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 
 /** Its page wears the colours of that club, also for a member of another one. */
 @Directive({ selector: '[appWearsClub]' })
 export class WearsClubDirective {
-  readonly appWearsClub = input.required<Pick<ClubRecord, 'branding'>>();
+  readonly appWearsClub = input.required<Pick<OpenClub, 'branding'>>();
 
   constructor() {
     const branding = inject(BrandingService);

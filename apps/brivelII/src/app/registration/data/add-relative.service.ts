@@ -9,7 +9,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageOf, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type { RegistrationPerson, RegistrationSaveResult } from '@common/wire/registration';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
+import type { CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -35,7 +36,7 @@ export class AddRelativeService {
   private readonly toasts = inject(ToastService);
 
   /** Offers a child for the signed-in person, and a guardian for whoever is in somebody's care. */
-  async showOptions(contact: Member, club: ClubRecord, user: CurrentUser): Promise<void> {
+  async showOptions(contact: Member, club: OpenClub, user: CurrentUser): Promise<void> {
     const isOwn = contact.userAccountId === user.userAccountId;
     const cares = isOwn && isAdult(ageOf(contact.dob));
     const children = relativeIds(contact.dependants, club.addressBookId)
@@ -63,7 +64,7 @@ export class AddRelativeService {
   }
 
   /** Asks somebody under 18 whom nobody in the club answers for. */
-  async guardianCheck(user: CurrentUser, club: ClubRecord): Promise<void> {
+  async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
     const add = 'createProfilePage.addGuardian';
     if (await this.alerts.confirm('addRelative.needed', 'addRelative.neededText', add)) {
@@ -72,7 +73,7 @@ export class AddRelativeService {
   }
 
   /** The app learns of the family as it is now, and the club since when somebody waits. */
-  async added({ guardians, players }: RegistrationSaveResult, club: ClubRecord): Promise<void> {
+  async added({ guardians, players }: RegistrationSaveResult, club: OpenClub): Promise<void> {
     const ids = [...guardians, ...players].map(({ userAccountId }) => userAccountId);
     await this.account.getFreshUserDetails();
     await this.book.getMissingContactList([
@@ -85,7 +86,7 @@ export class AddRelativeService {
 
   private async setWaitingRoom(
     players: RegistrationSaveResult['players'],
-    { dravoVoucherId }: ClubRecord,
+    { dravoVoucherId }: OpenClub,
   ): Promise<void> {
     const change = async (
       { userAccountId, address }: Pick<CurrentUser, 'userAccountId' | 'address'>,
@@ -105,7 +106,7 @@ export class AddRelativeService {
   }
 
   /** With a child it adds a guardian, without one a child of the signed-in person. */
-  private async start({ club }: ClubRecord, child?: Member): Promise<void> {
+  private async start({ club }: OpenClub, child?: Member): Promise<void> {
     if (!(await this.loader.withLoader(() => this.entrance.loadClub(club)))) {
       return this.toasts.presentToast('signUp.noAnswer');
     }

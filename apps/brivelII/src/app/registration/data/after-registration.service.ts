@@ -4,7 +4,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type { RegistrationSaveResult } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
 import { ClubRegisterService } from './club-register.service';
@@ -23,7 +23,7 @@ export class AfterRegistrationService {
   /** While the club's questions are answered. */
   private saved?: RegistrationSaveResult;
 
-  async afterSaved(reply: RegistrationSaveResult, club: ClubRecord): Promise<void> {
+  async afterSaved(reply: RegistrationSaveResult, club: OpenClub): Promise<void> {
     try {
       await this.leadOn(reply, club);
     } catch (error) {
@@ -33,7 +33,7 @@ export class AfterRegistrationService {
     }
   }
 
-  private async leadOn(reply: RegistrationSaveResult, club: ClubRecord): Promise<void> {
+  private async leadOn(reply: RegistrationSaveResult, club: OpenClub): Promise<void> {
     const register = this.clubRegService;
     register.beenInvited = [...reply.guardians, ...reply.players].some(
       ({ contactAccount }) => contactAccount,
@@ -79,7 +79,7 @@ export class AfterRegistrationService {
   }
 
   /** Who registered has answered the club's questions, or put them off. */
-  async afterQuestions(club: ClubRecord): Promise<void> {
+  async afterQuestions(club: OpenClub): Promise<void> {
     const { saved } = this;
     this.saved = undefined;
     if (await this.confirmsMobile(saved?.mobileNumber, club)) return;
@@ -89,14 +89,14 @@ export class AfterRegistrationService {
     await this.complete(club, saved);
   }
 
-  private async enter({ club }: ClubRecord, isIn: boolean): Promise<void> {
+  private async enter({ club }: OpenClub, isIn: boolean): Promise<void> {
     this.clubRegService.clearJustReg();
     await this.account.setCurrentClubByCode(club);
     await this.navigation.navigateRoot(isIn ? '/app/dashboard' : '/club/waiting');
   }
 
   /** On a phone a number is proven first. It leads on by itself. */
-  private async confirmsMobile(mobileNumber: string | undefined, { club }: ClubRecord): Promise<boolean> {
+  private async confirmsMobile(mobileNumber: string | undefined, { club }: OpenClub): Promise<boolean> {
     const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
     if (!isVerified) this.clubRegService.showChangeClub = false;
     if (isVerified || !this.isNative || !mobileNumber) return false;
@@ -109,7 +109,7 @@ export class AfterRegistrationService {
   private async become(
     userAccountId: number,
     userHash: string,
-    { club: lastClubCode, dravoVoucherId }: ClubRecord,
+    { club: lastClubCode, dravoVoucherId }: OpenClub,
     remember: boolean,
   ) {
     const known = this.account.getCurrentUser().userAccountId;
@@ -129,13 +129,13 @@ export class AfterRegistrationService {
   }
 
   /** A child may wait though the club knows the parent. */
-  private async complete({ club }: ClubRecord, { players }: RegistrationSaveResult): Promise<void> {
+  private async complete({ club }: OpenClub, { players }: RegistrationSaveResult): Promise<void> {
     const queryParams = players.some(({ waiting }) => waiting) ? { waits: true } : {};
     await this.navigation.navigateRoot(['/club/register', club, 'complete'], { queryParams });
   }
 
   /** Until the club has let them in. */
-  private waits({ registrationSettings }: ClubRecord): boolean {
+  private waits({ registrationSettings }: OpenClub): boolean {
     const isOpen = registrationSettings?.waitingRoom === false || this.clubRegService.beenInvited;
     return this.account.waitingIsLive && !isOpen;
   }

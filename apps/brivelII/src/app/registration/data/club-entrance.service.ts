@@ -8,12 +8,13 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type {
   ClubRegisterData,
+  OpenClub,
   RegistrationOption,
   RegistrationSaveRequest,
   RegistrationSaveResult,
   TeamRegistrationData,
 } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+
 import { firstValueFrom } from 'rxjs';
 import { ClubRegisterService } from './club-register.service';
 
@@ -28,7 +29,7 @@ export class ClubEntranceService {
   private readonly seo = inject(SeoService);
 
   /** The club that wears its colours from then on. Nothing when there is none with that code, or no answer. */
-  async loadClub(code: string): Promise<ClubRecord | undefined> {
+  async loadClub(code: string): Promise<OpenClub | undefined> {
     try {
       const address = `/club/register/${encodeURIComponent(code)}`;
       const data = await firstValueFrom(
@@ -45,17 +46,17 @@ export class ClubEntranceService {
   }
 
   /** The club whose registration is open, as long as the address names it. */
-  held(code: string): ClubRecord | undefined {
+  held(code: string): OpenClub | undefined {
     const voucher = this.register.getClubData()?.voucher;
     return voucher?.club === code ? voucher : undefined;
   }
 
-  wear({ branding, coverImage = '' }: Partial<ClubRecord> & { coverImage?: string }): void {
+  wear({ branding, coverImage = '' }: Partial<OpenClub> & { coverImage?: string }): void {
     this.branding.setBrandingDirectly(branding, coverImage);
   }
 
   /** What the club says about people's data; nothing when it says nothing, or there was no answer. */
-  async privacyNotices({ dravoVoucherId }: ClubRecord): Promise<RegistrationOption[]> {
+  async privacyNotices({ dravoVoucherId }: OpenClub): Promise<RegistrationOption[]> {
     const address = `/brivel/Club/RegistrationOptions.do?dravoVoucherId=${dravoVoucherId}&tag=Privacy Notice&dec=none`;
     try {
       const notices = await firstValueFrom(this.http.post<RegistrationOption[]>(address));

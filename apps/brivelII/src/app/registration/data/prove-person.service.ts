@@ -5,7 +5,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
 import type { RegistrationPerson } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 
 export const unreached = { email: '', mobileNumber: '', mobileObj: {} };
 
@@ -20,7 +20,7 @@ export class ProvePersonService {
   /** With the account that they proved; nothing when they didn't. */
   async prove(
     person: RegistrationPerson,
-    { addressBookId }: ClubRecord,
+    { addressBookId }: OpenClub,
   ): Promise<RegistrationPerson | undefined> {
     const { mobileObj, email, mobileNumber } = person;
     if (!email && !mobileNumber) return person;

@@ -1,10 +1,10 @@
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 
 const HOCKEY = 1001;
 
 /** The day that parts juniors from adults, as the club writes it; nothing where the club names none. */
 export function cutOffDates(
-  { sportCodeId, countryCode, registrationSettings }: ClubRecord,
+  { sportCodeId, countryCode, registrationSettings }: OpenClub,
   usualWording: boolean,
   format: (time: number, pattern: string) => string,
 ): string | undefined {

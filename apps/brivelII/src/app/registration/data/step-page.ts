@@ -1,6 +1,6 @@
 import { Directive, inject, input, signal } from '@angular/core';
 import type { RegistrationObject } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import type { ViewWillEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { ClubEntranceService } from './club-entrance.service';
@@ -15,7 +15,7 @@ export abstract class StepPage implements ViewWillEnter {
 
   readonly clubShortcode = input('');
 
-  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly voucher = signal<OpenClub | undefined>(undefined);
   /** A copy: what is changed goes through `extendRegObject`. */
   protected readonly regObj = signal<RegistrationObject | undefined>(undefined);
 
@@ -31,7 +31,7 @@ export abstract class StepPage implements ViewWillEnter {
     await this.entered(club, regObj);
   }
 
-  protected abstract entered(club: ClubRecord, regObj: RegistrationObject): void | Promise<void>;
+  protected abstract entered(club: OpenClub, regObj: RegistrationObject): void | Promise<void>;
 
   protected async toPage(page: string): Promise<void> {
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page]);

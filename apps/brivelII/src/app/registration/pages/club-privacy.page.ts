@@ -9,7 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { RegistrationOption } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -33,7 +33,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter, 
   readonly clubShortcode = input('');
   /** For a member: the notices, and whose they are. */
   readonly privacyQs = input<RegistrationOption[]>();
-  readonly voucher = input<ClubRecord>();
+  readonly voucher = input<OpenClub>();
 
   protected readonly club = linkedSignal(() => this.voucher());
   protected readonly inModal = computed(() => !!this.privacyQs());
@@ -108,7 +108,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter, 
 }
 
 /** Fills in what the club left open in its text. */
-function checkPersonalisation(text: string, { title, websiteDomain = '' }: ClubRecord): string {
+function checkPersonalisation(text: string, { title, websiteDomain = '' }: OpenClub): string {
   const site = /^[a-z][a-z\d+.-]*:/i.test(websiteDomain) ? websiteDomain : `https://${websiteDomain}`;
   const address = websiteDomain && /^https?:/i.test(site) ? outsideAddress(site) : undefined;
   const link = address

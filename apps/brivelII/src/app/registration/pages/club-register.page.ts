@@ -2,7 +2,7 @@ import { Component, inject, input, type OnInit, signal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
@@ -29,7 +29,7 @@ export class ClubRegisterPage implements OnInit {
     inject(ClubRegisterPreviewService);
   }
 
-  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly voucher = signal<OpenClub | undefined>(undefined);
   protected readonly agreed = signal(false);
   protected readonly loading = new Task(async () => {
     this.voucher.set(await this.entrance.loadClub(this.clubShortcode()));

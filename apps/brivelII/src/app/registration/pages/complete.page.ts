@@ -3,7 +3,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -77,7 +77,7 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   /** The club still has to let them in. */
   readonly waits = input<string>();
 
-  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly voucher = signal<OpenClub | undefined>(undefined);
   protected readonly celebrates = signal(false);
   protected readonly notMobile = !inject(ResolutionService).isMobileResolution;
 

@@ -14,7 +14,7 @@ import { stays, userCheck } from '@app/sign-up/sign-up.screens';
 import { countries } from '@common/countries';
 import { ageOf, isAdult } from '@common/members';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -65,7 +65,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
 
   private readonly content = viewChild(IonContent);
   private readonly fields = viewChild(PersonFieldsComponent);
-  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly voucher = signal<OpenClub | undefined>(undefined);
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
 
   /** The person who registers, and their own details. */

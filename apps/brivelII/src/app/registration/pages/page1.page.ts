@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { needHelp } from '@app/sign-up/sign-up.screens';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
@@ -28,7 +28,7 @@ export class Page1Page implements OnInit {
 
   readonly clubShortcode = input('');
 
-  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly voucher = signal<OpenClub | undefined>(undefined);
   protected readonly wording = computed(() => {
     const chosen = this.voucher()?.registrationSettings?.['startPageWording'];
     return chosen === 'forms' || chosen === 'players' ? chosen : 'usual';

@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { StepFrameComponent } from '../components/step-frame.component';
@@ -57,7 +57,7 @@ export class Page3Page extends StepPage {
     super();
   }
 
-  protected entered(club: ClubRecord, { players, playerGuardianIndex }: RegistrationObject): void {
+  protected entered(club: OpenClub, { players, playerGuardianIndex }: RegistrationObject): void {
     const labels = this.clubRegService.getClubData()?.registrationLabels ?? [];
     const { postcodeRequired } = club.registrationSettings ?? {};
     const details = detailControls('player', !!postcodeRequired, labels.length > 1);
@@ -116,7 +116,7 @@ export class Page3Page extends StepPage {
   }
 
   /** A club with one section has nothing to choose from. */
-  private sectionsOf(person: RegistrationPerson, { registrationSettings }: ClubRecord): RegistrationPerson {
+  private sectionsOf(person: RegistrationPerson, { registrationSettings }: OpenClub): RegistrationPerson {
     const labels = this.registrationLabels();
     const chosen =
       labels.length === 1 ? labels.map((label) => label.contactLabelId) : person.registrationLabelIds;

@@ -8,7 +8,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { countries } from '@common/countries';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
+import type { OpenClub } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { StepFrameComponent } from '../components/step-frame.component';
@@ -71,7 +71,7 @@ export class Page4Page extends StepPage {
     super();
   }
 
-  protected entered(club: ClubRecord, { guardians, playerGuardianIndex }: RegistrationObject): void {
+  protected entered(club: OpenClub, { guardians, playerGuardianIndex }: RegistrationObject): void {
     const labels = this.clubRegService.getClubData()?.registrationLabels ?? [];
     const details = detailControls('player', false, labels.length > 1);
     const form = new FormGroup({ ...nameControls(true, true), ...details }) as PersonForm;

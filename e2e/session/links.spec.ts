@@ -1,0 +1,47 @@
+import { linkFor } from '../../apps/server/src/passes';
+import { expect, test } from '../journey';
+
+const reversed = (text: string | number) => [...String(text)].reverse().join('');
+const late = { timeout: 40_000 };
+
+test('a mailed link opens the member’s form, more than once, and leaves no trace in the address', async ({
+  page,
+  server,
+}) => {
+  const { userAccountId } = server.world.personNamed('Mateusz Łuczak');
+  const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+  const open = async () => {
+    await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
+    await expect(page).toHaveURL(/registrationForm\/membership/, late);
+    await expect(page.getByRole('heading', { name: 'Emergency contact number' })).toBeVisible(late);
+  };
+  await open();
+  await open();
+  expect(page.url()).not.toContain(reversed(hash));
+});
+
+test('who logs out leaves nothing with which one gets in again', async ({ page, server }) => {
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const before = server.world.userHash(userAccountId);
+  // Signed in when all devices of an account had the same credential.
+  await page.addInitScript(
+    (kept) => {
+      if (sessionStorage.getItem('journey')) return;
+      sessionStorage.setItem('journey', 'started');
+      for (const [key, value] of Object.entries(kept)) localStorage.setItem(`brivel.${key}`, String(value));
+    },
+    { userAccountId, userHash: before, lastClubCode: 'saltmarsh', noPushTokens: true },
+  );
+  await page.goto('/app/dashboard');
+  const kept = () => page.evaluate(() => localStorage.getItem('brivel.userHash') ?? '');
+  await expect.poll(kept, late).not.toBe(before);
+  const own = await kept();
+  expect(server.world.ownerOf(own)).toBe(userAccountId);
+  await page.reload();
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh', late);
+
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await page.getByRole('button', { name: 'Log out' }).click();
+  await expect(page).toHaveURL(/welcome/, late);
+  await expect.poll(() => server.world.ownerOf(own)).toBe(0);
+});
