@@ -28,6 +28,9 @@ export const vimblyPreview: Modal<{ vimblyPost: VimblyPost }, 'edit'> = () =>
 
 /** The screens of the builder's sections. Each extends `VimblySectionScreen`. */
 export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Type<unknown>>>> = {
+  Profile: () => import('./components/player-selection.component').then((m) => m.PlayerSelectionComponent),
+  Media: () =>
+    import('./components/vimbly-media-section.component').then((m) => m.VimblyMediaSectionComponent),
   Branding: () => import('./components/vimbly-branding.component').then((m) => m.VimblyBrandingComponent),
   Layout: () => import('./components/vimbly-layout.component').then((m) => m.VimblyLayoutComponent),
   Sponsors: () => import('./components/vimbly-sponsors.component').then((m) => m.VimblySponsorsComponent),

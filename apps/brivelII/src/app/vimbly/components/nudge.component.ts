@@ -38,8 +38,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       </ion-button>
     </div>
   `,
-  styleUrls: ['../posts-parts.css', './nudge.component.css'],
-  host: { class: 'nudge' },
+  styleUrl: './nudge.component.css',
 })
 export class NudgeComponent {
   readonly label = input.required<string>();

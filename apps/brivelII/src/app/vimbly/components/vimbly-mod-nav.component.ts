@@ -49,6 +49,7 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
     }
     .short {
       flex: 0 0 72px;
+      --border-radius: var(--radius-control);
     }
   `,
 })

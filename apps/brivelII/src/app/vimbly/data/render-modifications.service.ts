@@ -43,6 +43,8 @@ export class RenderModificationsService {
     return {
       output_format: post.playMode === 'play' ? 'mp4' : 'png',
       'clubName.text': club.title,
+      // Until a match or a team is chosen.
+      'teamName.text': club.title,
       'clubCrest.source': club.branding.logo ? this.absolute(club.branding.logo) : '',
       ...branding(post, data('Branding')),
       ...this.layout(data('Layout')),

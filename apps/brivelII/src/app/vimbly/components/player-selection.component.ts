@@ -1,0 +1,145 @@
+import { Component, computed, inject, type OnDestroy, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
+import type { ClubMedia } from '@common/wire/media';
+import type { VimblyMediaSettings, VimblyPlayer, VimblyPost } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { mediaSettings } from '../data/new-post.service';
+import { PostMediaService } from '../data/post-media.service';
+import { VimblySectionScreen } from '../data/sections';
+import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
+import { MediaDropComponent } from './media-drop.component';
+import { MediaSettingsComponent } from './media-settings.component';
+import { SectionFrameComponent } from './section-frame.component';
+
+/** Seconds, for a template that says nothing else. */
+const durations = { durationMin: 6, durationStandard: 8, durationMax: 10 };
+
+/** The player whom a post is about. */
+@Component({
+  selector: 'app-player-selection',
+  imports: [
+    ionic,
+    MediaDropComponent,
+    MediaSettingsComponent,
+    SectionFrameComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './player-selection.component.html',
+  styleUrls: ['./sections.css', './player-selection.component.css'],
+})
+export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> implements OnDestroy {
+  private readonly book = inject(AddressBookService);
+  private readonly modals = inject(ModalService);
+  private readonly tools = inject(PostMediaService);
+  private readonly info = inject(MoreInfoService);
+  private readonly preview = inject(VimblyPlayerVisService);
+
+  private readonly place = viewChild(MediaDropComponent);
+  private readonly members = toSignal(this.book.viewAddressBook);
+  /** Something changed that the small picture of the post shows. */
+  private hasChanges = false;
+
+  protected readonly fields = ['firstName', 'lastName', 'tagLine', 'shirtNumber'] as const;
+  protected readonly player = computed(() => {
+    const player = this.data().modifications;
+    return player?.baseUserAccountId ? player : undefined;
+  });
+  protected readonly contact = computed(() => {
+    const id = this.player()?.baseUserAccountId;
+    return id && this.members() ? this.book.getContactSync(id, true) : undefined;
+  });
+  protected readonly durations = computed(() =>
+    this.data().durationStandard ? { ...durations, ...this.data() } : durations,
+  );
+  protected readonly settings = computed(() => {
+    const settings = { ...this.defaults(), ...this.player()?.mediaSettings };
+    return { ...settings, duration: settings.duration || this.durations().durationStandard };
+  });
+
+  ngOnDestroy(): void {
+    if (this.hasChanges) this.update({}, { updateThumb: true });
+  }
+
+  /** Another player brings none of the former one's words and pictures. */
+  protected async addPlayer(): Promise<void> {
+    const members = this.book.getViewAddressBook();
+    const chosen = await this.preview.whileHidden(() => this.modals.open(selectContact, { members }));
+    if (!chosen || chosen === 'none') return;
+    const { userAccountId: baseUserAccountId, firstName, lastName } = chosen;
+    this.update({ modifications: { baseUserAccountId, firstName, lastName } });
+  }
+
+  protected remove(): void {
+    this.update({ modifications: undefined });
+  }
+
+  protected modify(change: Partial<VimblyPlayer>, post: Partial<VimblyPost> = {}): void {
+    const { modifications } = this.postUpdater().value.sections[this.sectionIndex()]?.data as {
+      modifications?: VimblyPlayer;
+    };
+    if (modifications) this.update({ modifications: { ...modifications, ...change } }, post);
+  }
+
+  protected write(field: (typeof this.fields)[number], text: string | null | undefined): void {
+    this.modify({ [field]: text ?? '' });
+  }
+
+  protected set(change: Partial<VimblyMediaSettings>): void {
+    this.modify({ mediaSettings: { ...this.settings(), ...change } });
+  }
+
+  /** From the library it stands in the middle again. */
+  protected async pickMedia(): Promise<void> {
+    const clubMedia = await this.tools.pickMedia();
+    if (!clubMedia) return;
+    const plays: Partial<VimblyPost> = clubMedia.mimeType.includes('video') ? { playMode: 'play' } : {};
+    this.modify({ clubMedia, mediaSettings: this.defaults() }, plays);
+  }
+
+  protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
+    const clubMedia = await this.tools.addMedia(what);
+    if (clubMedia) this.modify({ clubMedia, mediaSettings: { ...this.settings(), maskFilename: undefined } });
+  }
+
+  protected async changeMedia(event: Event): Promise<void> {
+    const answer = await this.tools.changeMedia(event);
+    if (answer === 'remove') this.modify({ clubMedia: undefined });
+    if (answer === 'upload') this.place()?.choose();
+    if (answer === 'mediaLibrary') await this.pickMedia();
+  }
+
+  protected async alignMedia(item: ClubMedia): Promise<void> {
+    const settings = await this.tools.alignMedia(item, this.settings(), this.data().base);
+    if (!settings) return;
+    this.hasChanges = true;
+    this.modify({ mediaSettings: settings });
+  }
+
+  protected async editMask(item: ClubMedia): Promise<void> {
+    const { maskFilename } = this.settings();
+    const mask = await this.tools.editMask(item, maskFilename, this.post(), this.currentClub());
+    if (!mask) return;
+    this.hasChanges = true;
+    this.set({ maskFilename: mask === 'delete' ? undefined : mask });
+  }
+
+  protected explainDuration(event: Event): void {
+    event.stopPropagation();
+    void this.info.moreInfo(event, {
+      heading: 'Vimbly.builder.components.media.mediaDuration',
+      message: 'Vimbly.builder.components.media.mediaDurationText',
+    });
+  }
+
+  private defaults(): VimblyMediaSettings {
+    return mediaSettings({ duration: this.durations().durationStandard });
+  }
+}

@@ -1,0 +1,203 @@
+import { Component, computed, inject, signal, viewChild, viewChildren } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { markup } from '@app/platform/data/markup';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import type { ClubMedia } from '@common/wire/media';
+import type {
+  VimblyMediaListItem,
+  VimblyMediaSectionData,
+  VimblyMediaSettings,
+  VimblyPost,
+} from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { mediaSettings } from '../data/new-post.service';
+import { PostMediaService } from '../data/post-media.service';
+import { VimblySectionScreen } from '../data/sections';
+import { DrillLinkComponent } from './drill-link.component';
+import { MediaDropComponent } from './media-drop.component';
+import { MediaSettingsComponent } from './media-settings.component';
+import { SectionFrameComponent } from './section-frame.component';
+
+type Placement = NonNullable<VimblyMediaSectionData['mediaPlacement']>;
+
+const isVideo = (item?: ClubMedia) => !!item?.mimeType.includes('video');
+
+/** The pictures and films of a post. */
+@Component({
+  selector: 'app-vimbly-media-section',
+  imports: [
+    ionic,
+    DrillLinkComponent,
+    MediaDropComponent,
+    MediaSettingsComponent,
+    SectionFrameComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './vimbly-media-section.component.html',
+  styleUrls: ['./sections.css', './vimbly-media-section.component.css'],
+})
+export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> {
+  private readonly tools = inject(PostMediaService);
+  private readonly alerts = inject(AlertsService);
+
+  private readonly single = viewChild<MediaDropComponent>('single');
+  private readonly places = viewChildren<MediaDropComponent>('place');
+  private hasChanges = false;
+
+  protected readonly isVideo = isVideo;
+  protected readonly shapes = ['Square', 'Landscape', 'Portrait'] as const;
+  protected readonly placements = computed((): Placement[] => {
+    const { type, format } = this.post();
+    if (type === 'fixtures' || this.data().mediaPlacement === undefined) return [];
+    if (format !== 'Reel') return ['None', 'Foreground', 'Background'];
+    return type === 'results' ? ['None', 'Background'] : ['None', 'Foreground'];
+  });
+  protected readonly canBePolaroid = computed(
+    () =>
+      this.data().mediaPlacement === 'Foreground' &&
+      (['result', 'teamsheet'].includes(this.post().type) || !!this.data().hasPolaroid),
+  );
+  protected readonly list = computed((): VimblyMediaListItem[] =>
+    this.data().mediaList?.length ? (this.data().mediaList ?? []) : [newItem()],
+  );
+  protected readonly mediaOptionsOpen = signal(true);
+  protected readonly walkOnStarted = signal(false);
+
+  constructor() {
+    super();
+  }
+
+  ngOnDestroy(): void {
+    if (this.hasChanges) this.update({}, { updateThumb: true });
+  }
+
+  protected rows(item: ClubMedia | undefined, isSingle: boolean) {
+    const { type } = this.post();
+    const isReel = type === 'polaroidReel';
+    const isFree = !isReel && type !== 'drillReel';
+    const rows = {
+      mediaScale: !isReel,
+      positionX: isFree,
+      positionY: isFree,
+      brightness: type !== 'drillReel',
+      videoStart: type === 'drillReel' || isVideo(item),
+      duration: !isSingle && isReel,
+      volume: isVideo(item),
+    };
+    return (Object.keys(rows) as (keyof typeof rows)[]).filter((row) => rows[row]);
+  }
+
+  protected setMediaPlacement(mediaPlacement: Placement): void {
+    this.change({ mediaPlacement });
+  }
+
+  protected setPolaroidFormat(polaroidFormat: VimblyMediaSectionData['polaroidFormat']): void {
+    this.change({ polaroidFormat });
+  }
+
+  /** Of the single medium, or of one in the list. */
+  protected set(settings: Partial<VimblyMediaSettings>, index?: number): void {
+    if (index !== undefined) {
+      const mine = this.list()[index]?.mediaSettings ?? mediaSettings();
+      return this.changeItem(index, { mediaSettings: { ...mine, ...settings } });
+    }
+    this.change({ mediaSettings: { ...mediaSettings(), ...this.data().mediaSettings, ...settings } });
+  }
+
+  protected async addMedia(file: File, index?: number): Promise<void> {
+    this.take(await this.tools.addMedia({ file }), index);
+  }
+
+  protected async pickMedia(index?: number): Promise<void> {
+    this.take(await this.tools.pickMedia(), index);
+  }
+
+  protected async removeBackground(index?: number): Promise<void> {
+    this.take(await this.tools.addMedia({ media: this.medium(index), removeBg: true }), index);
+  }
+
+  protected async changeMedia(event: Event, index?: number): Promise<void> {
+    const answer = await this.tools.changeMedia(event);
+    if (answer === 'mediaLibrary') return this.pickMedia(index);
+    if (answer === 'edit') this.take(await this.tools.addMedia({ media: this.medium(index) }), index);
+    if (answer === 'upload') (index === undefined ? this.single() : this.places()[index])?.choose();
+    if (answer !== 'remove') return;
+    if (index !== undefined) this.changeItem(index, { clubMedia: undefined, caption: '' });
+    else this.change({ clubMedia: undefined, mediaPlacement: 'None' });
+  }
+
+  protected async editMask(index?: number): Promise<void> {
+    const media = this.medium(index);
+    if (!media) return;
+    const settings = index === undefined ? this.data().mediaSettings : this.list()[index]?.mediaSettings;
+    const mask = await this.tools.editMask(media, settings?.maskFilename, this.post(), this.currentClub());
+    if (mask) this.set({ maskFilename: mask === 'delete' ? undefined : mask }, index);
+  }
+
+  protected async walkon(): Promise<void> {
+    if (this.walkOnStarted()) return;
+    this.walkOnStarted.set(true);
+    setTimeout(() => this.walkOnStarted.set(false), 2000);
+    this.take((await this.vimblyBuilderService().walkOn()).clubMedia);
+  }
+
+  protected addMediaToList(): void {
+    this.update({ mediaList: [...this.list(), newItem()] });
+  }
+
+  protected changeItem(index: number, change: Partial<VimblyMediaListItem>): void {
+    const mediaList = this.list().map((item, at) => (at === index ? { ...item, ...change } : item));
+    this.change({ mediaList });
+  }
+
+  private medium(index?: number): ClubMedia | undefined {
+    return index === undefined ? this.data().clubMedia : this.list()[index]?.clubMedia;
+  }
+
+  /** A new medium begins without what was painted over the one before. */
+  private take(clubMedia?: ClubMedia, index?: number): void {
+    if (!clubMedia) return;
+    if (index !== undefined) {
+      const { mediaSettings: settings = mediaSettings() } = this.list()[index] ?? {};
+      return this.changeItem(index, {
+        clubMedia,
+        isVideo: isVideo(clubMedia),
+        caption: this.list()[index]?.caption ?? '',
+        mediaSettings: { ...settings, maskFilename: undefined },
+      });
+    }
+    this.mediaOptionsOpen.set(true);
+    if (clubMedia.originalFileLocation.toLowerCase().includes('.mov')) return void this.refuse(clubMedia);
+    const { type, format, playMode } = this.post();
+    const isBehind =
+      type === 'fixtures' || (!clubMedia.bgRemoved && (format !== 'Reel' || type === 'results'));
+    const settings = { ...mediaSettings(), ...this.data().mediaSettings, maskFilename: undefined };
+    const mediaPlacement = isBehind ? 'Background' : 'Foreground';
+    const plays: Partial<VimblyPost> =
+      playMode === 'imagePause' && isVideo(clubMedia) ? { playMode: 'play' } : {};
+    this.change({ clubMedia, mediaSettings: settings, mediaPlacement }, plays);
+  }
+
+  /** No template can show such a film. */
+  private async refuse({ mimeType }: ClubMedia): Promise<void> {
+    this.change({ clubMedia: undefined, mediaPlacement: 'None' });
+    const alert = await this.alerts.create({
+      header: 'Vimbly.builder.components.media.invalidType',
+      message: markup`Designer can not handle this file type <strong>${mimeType}</strong>`,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  protected change(change: Partial<VimblyMediaSectionData>, post: Partial<VimblyPost> = {}): void {
+    this.hasChanges = true;
+    this.update(change, post);
+  }
+}
+
+const newItem = (): VimblyMediaListItem => ({
+  mediaSettings: mediaSettings({ positionX: 56.2834, videoStart: 0, contrast: 100, duration: 6 }),
+  caption: '',
+  mediaOptionsOpen: false,
+});

@@ -1,0 +1,62 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ClubMedia } from '@common/wire/media';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyMediaBase, VimblyMediaSettings, VimblyPost } from '@common/wire/vimbly';
+import { changeMediaMenu, clubMediaPicker, editMask, mediaTools } from '../vimbly.screens';
+import { EditMediaService } from './edit-media.service';
+import { VimblyPlayerVisService } from './vimbly-player-vis.service';
+
+const look = { cssClass: 'mediaModal', backdropDismiss: false };
+
+/** What a person does with the picture or film of a post. All answer with nothing when the person turns back. */
+@Injectable({ providedIn: 'root' })
+export class PostMediaService {
+  private readonly modals = inject(ModalService);
+  private readonly media = inject(ClubMediaService);
+  private readonly editing = inject(EditMediaService);
+  private readonly player = inject(VimblyPlayerVisService);
+
+  /** Beside what was tapped. */
+  changeMedia(event: Event): Promise<'edit' | 'remove' | 'upload' | 'mediaLibrary' | undefined> {
+    return this.modals.open(changeMediaMenu, { showEdit: false }, { at: event });
+  }
+
+  pickMedia(): Promise<ClubMedia | undefined> {
+    return this.player.whileHidden(() => this.modals.open(clubMediaPicker, { editMode: false }, look));
+  }
+
+  /** Brings a file into the library, or changes an item of it. */
+  async addMedia(what: {
+    file?: File;
+    media?: ClubMedia;
+    removeBg?: boolean;
+  }): Promise<ClubMedia | undefined> {
+    if (!what.file && !what.media) return undefined;
+    const inputs = { ...what, fromMediaPanel: true };
+    const result = await this.player.whileHidden(() => this.modals.open(mediaTools, inputs, look));
+    return result && 'clubMediaId' in result ? result : undefined;
+  }
+
+  /** The address of a picture of what is painted over, or "delete". */
+  editMask(
+    item: ClubMedia,
+    mask: string | undefined,
+    socialPost: VimblyPost,
+    currentClub: ClubRecord,
+  ): Promise<string | undefined> {
+    const clubMediaUrl = this.media.isSafariSwapper(true, item);
+    const inputs = { clubMediaUrl, mask, mimeType: item.mimeType, socialPost, currentClub };
+    const dark = { cssClass: 'bottom-sheet dark fullHeight', backdropDismiss: false };
+    return this.player.whileHidden(() => this.modals.open(editMask, inputs, dark));
+  }
+
+  alignMedia(
+    item: ClubMedia,
+    settings: VimblyMediaSettings,
+    base?: VimblyMediaBase,
+  ): Promise<VimblyMediaSettings | undefined> {
+    return this.player.whileHidden(() => this.editing.alignMedia(item, settings, base));
+  }
+}
