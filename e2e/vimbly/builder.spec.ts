@@ -13,6 +13,13 @@ test('makes a picture of a result, also after the first try failed', async ({ pa
   await builder.getByLabel('Headline', { exact: true }).fill('What a <b>day</b>');
   await expect(builder.locator('.poster[role=img]')).toContainText('WHAT A <B>DAY</B>');
   await builder.getByRole('button', { name: 'Done' }).first().click();
+
+  await builder.getByRole('button', { name: 'Media' }).click();
+  await builder.getByRole('button', { name: 'Choose from the library' }).click();
+  await page.locator('app-media-library img').first().click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await expect(builder.locator('.poster image[href*="/originals/"]')).toHaveCount(1);
+  await builder.getByRole('button', { name: 'Done' }).first().click();
   await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
 
   server.trouble('vimblyGenerate', { refuse: 'The render service rests' });

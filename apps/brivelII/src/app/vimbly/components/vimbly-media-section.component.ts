@@ -1,4 +1,4 @@
-import { Component, computed, inject, signal, viewChild, viewChildren } from '@angular/core';
+import { Component, computed, inject, type OnDestroy, signal, viewChild, viewChildren } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
 import '@app/shared/icons';
@@ -37,7 +37,7 @@ const isVideo = (item?: ClubMedia) => !!item?.mimeType.includes('video');
   templateUrl: './vimbly-media-section.component.html',
   styleUrls: ['./sections.css', './vimbly-media-section.component.css'],
 })
-export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> {
+export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> implements OnDestroy {
   private readonly tools = inject(PostMediaService);
   private readonly alerts = inject(AlertsService);
 
