@@ -1,4 +1,5 @@
 import { isLabelManager } from './members';
+import { keepsFixtures } from './rights';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser } from './wire/events';
 
@@ -73,7 +74,7 @@ export function managesEvent(
   own: Pick<EventUser, 'userType'> | null | undefined = event.eventUserStatus,
 ): boolean {
   if (!member) return false;
-  if (member.voucherAdministrator || member.address?.clubAccesses?.access?.clubFixtures) return true;
+  if (keepsFixtures(member)) return true;
   if (event.creatorId === member.userAccountId || /manager/i.test(own?.userType ?? '')) return true;
   if (event.responseOptions?.limitManagers) return false;
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);

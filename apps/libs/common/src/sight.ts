@@ -8,6 +8,7 @@ import {
   relativeIds,
   withLabelsBelow,
 } from './members';
+import { isTreasurer, seesAllDetails } from './rights';
 import type { Contact, ContactAddress, ContactLabel } from './wire/contacts';
 
 /** How much one member is told of another. */
@@ -31,8 +32,7 @@ const privateFields = [
  * players whom they pick from other teams of their section.
  */
 export function sightOf(me: Contact, labels: ReadonlyMap<number, ContactLabel>): (contact: Contact) => Sight {
-  const { userAccountId, addressBookId, addressLabels, voucherAdministrator } = me;
-  const { access = {} } = me.address.clubAccesses ?? {};
+  const { userAccountId, addressBookId, addressLabels } = me;
   // An aunt who doesn't answer for a child sees no more of it than others.
   const kin = [me.dependants, me.guardians].flatMap((relations) =>
     relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
@@ -48,13 +48,13 @@ export function sightOf(me: Contact, labels: ReadonlyMap<number, ContactLabel>):
   const near = sections.length ? withLabelsBelow(sections, labels) : new Set<number>();
   return (contact) => {
     if (family.has(contact.userAccountId)) return { details: true, personal: true };
-    if (voucherAdministrator && !access.noUserDetails) return { details: true, personal: true };
+    if (seesAllDetails(me)) return { details: true, personal: true };
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     // Who waits to be let in hopes for a team.
     const hoped = Number(contact.address.waitingData?.groupToJoin ?? 0);
     if (hoped) places.push(hoped);
     const details = managesAny(managed, places, labels);
-    return { details, personal: details || !!access.isTreasurer || places.some((id) => near.has(id)) };
+    return { details, personal: details || isTreasurer(me) || places.some((id) => near.has(id)) };
   };
 }
 

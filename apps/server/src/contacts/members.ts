@@ -1,5 +1,6 @@
 import { countries } from '@common/countries';
 import { isWaiting, readPosition } from '@common/members';
+import { setsUpClub } from '@common/rights';
 import type {
   Contact,
   ContactAddress,
@@ -471,5 +472,5 @@ function changeAddress(
 
 /** Officers with a part of an administrator's rights may not widen them. */
 function givesRights(session: Session): boolean {
-  return session.administrator && !new View(session).me.address.clubAccesses?.access?.noClubAdmin;
+  return !session.member.waiting && setsUpClub(new View(session).me);
 }

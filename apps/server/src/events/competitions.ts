@@ -1,3 +1,4 @@
+import { keepsCheckIn } from '@common/rights';
 import type { Competition, EventsMethods, EventVenue } from '@common/wire/events';
 import { View } from '../contacts/records';
 import { type Handlers, insist } from '../handlers';
@@ -52,7 +53,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
 
   saveAddress: ({ address }, session) => {
     const { world, club, clubRecord } = session;
-    const isAppointed = !!new View(session).me.address.clubAccesses?.access?.kestroOnly;
+    const isAppointed = keepsCheckIn(new View(session).me);
     insist(managesSomething(session) || isAppointed, 'Only managers can do this');
     insist(address.venueName?.trim(), 'A venue needs a name');
     const { venues } = calendarOf(world, club);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { keepsMedia } from '@common/rights';
 import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
 import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -209,7 +210,7 @@ function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
 /** Administrators, and who looks after the club's social media. */
 export function managesMedia({ world, member, administrator }: Session): boolean {
   const address = directoryOf(world).addresses.get(member.addressId);
-  return administrator || !!address?.clubAccesses?.access?.socialMedia;
+  return keepsMedia({ voucherAdministrator: administrator, address });
 }
 
 /** One's own items, or all for who looks after them. */

@@ -1,3 +1,4 @@
+import { editsWebsite } from '@common/rights';
 import { directoryOf } from '../contacts/state';
 import type { Pass, World } from '../world';
 import { sitesOf } from './demo';
@@ -6,7 +7,8 @@ import { sitesOf } from './demo';
 export function mayEditSite(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);
   if (!member || member.waiting) return false;
-  return member.administrator || !!directoryOf(world).addresses.get(member.addressId)?.isWebmaster;
+  const address = directoryOf(world).addresses.get(member.addressId);
+  return editsWebsite({ voucherAdministrator: member.administrator, address });
 }
 
 /** What shows events, teams and news. Anybody who saves an event or a report has it built anew. */

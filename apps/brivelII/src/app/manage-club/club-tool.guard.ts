@@ -1,15 +1,14 @@
 import { inject, Injector } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
+import { RightsService } from '@app/session/data/rights.service';
+import { allowed } from '@app/session/guards/rights.guard';
 import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
 
 /** Whether the person finds a tool on the administration's first page. */
 export async function findsTool(injector: Injector, name: ToolName): Promise<boolean> {
-  const [{ AdminRightsService }, { mayUse }] = await Promise.all([
-    import('./data/admin-rights.service'),
-    import('./data/club-tools'),
-  ]);
-  return mayUse(name, await firstValueFrom(injector.get(AdminRightsService).rights));
+  const { mayUse } = await import('./data/club-tools');
+  return mayUse(name, await firstValueFrom(injector.get(RightsService).known));
 }
 
 /** Lets nobody else reach it by its address. */
@@ -21,12 +20,11 @@ export const clubTool =
   };
 
 /** The first page itself is for all who administer something. */
-export const administrationGuard: CanActivateFn = async () => {
-  const [injector, router] = [inject(Injector), inject(Router)];
-  const { AdminRightsService } = await import('./data/admin-rights.service');
-  const rights = await firstValueFrom(injector.get(AdminRightsService).rights);
-  const { clubAdmin, isTreasurer, kestroOnly, isSectionTreasurer } = rights;
-  const manages = rights.sectionManager || rights.subSectionManager;
-  const isAny = clubAdmin || isTreasurer || kestroOnly || isSectionTreasurer || manages;
-  return isAny || router.parseUrl('/app/dashboard');
-};
+export const administrationGuard = allowed(
+  'clubAdmin',
+  'isTreasurer',
+  'kestroOnly',
+  'isSectionTreasurer',
+  'sectionManager',
+  'subSectionManager',
+);

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StoreImageComponent } from '@app/shared/components/store-image.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';

@@ -3,7 +3,7 @@ import { toObservable } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { StoredEventsService } from '@app/events/data/stored-events.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';

@@ -15,7 +15,7 @@ import {
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import type { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';

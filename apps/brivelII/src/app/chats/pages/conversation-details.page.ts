@@ -15,7 +15,7 @@ import { memberPicker } from '@app/contacts/contacts.screens';
 import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { eventMapCard } from '@app/events/events.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';

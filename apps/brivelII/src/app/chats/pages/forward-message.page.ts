@@ -18,7 +18,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { isListed, reachable } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
-import { PaymentsRightsService } from '@app/payments/products/data/payments-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -117,7 +117,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly members = inject(MembersService);
   private readonly popovers = inject(PopoverController);
   private readonly injector = inject(Injector);
-  private readonly rights = inject(PaymentsRightsService);
+  private readonly rights = inject(RightsService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
@@ -353,7 +353,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected async openFilter(event: Event): Promise<void> {
     if (
       !this.currentFilters().some(({ name }) => isPaymentFilter(name)) &&
-      (await this.rights.maySeeProducts())
+      (await this.rights.may('keepsMoney'))
     ) {
       const more = paymentFilters.map((name) => ({ name, checked: false }));
       this.currentFilters.update((filters) => [...filters, ...more]);

@@ -1,6 +1,5 @@
 import { Component, computed, inject } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
-import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -31,9 +30,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NewChatComponent extends ModalScreen<ChatType> {
   /** On a fresh device it becomes known only while the sheet is open. */
-  private readonly rights = toSignal(inject(MemberRightsService).rights);
+  private readonly rights = inject(RightsService).rights;
   /** To administrators, the support, and whoever manages a team or group. */
-  protected readonly showBroadcast = computed(() => !!this.rights()?.isManager);
+  protected readonly showBroadcast = computed(() => this.rights().isManager);
   protected readonly kinds = computed((): { type: ChatType; icon: string; title?: string }[] => [
     { type: ChatType.INDIVIDUAL, icon: 'person', title: 'newChat.individual' },
     { type: ChatType.GROUP, icon: 'people' },

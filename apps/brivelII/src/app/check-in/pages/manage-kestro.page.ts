@@ -20,6 +20,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
@@ -66,6 +67,7 @@ const PATIENCE = 20_000;
   styleUrl: './manage-kestro.page.css',
 })
 export class ManageKestroPage {
+  private readonly rights = inject(RightsService).rights;
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
@@ -92,13 +94,9 @@ export class ManageKestroPage {
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
-  protected readonly kestroOnly = computed(
-    () => !!this.currentUser().address?.clubAccesses?.access?.kestroOnly,
-  );
+  protected readonly kestroOnly = computed(() => this.rights().kestroOnly);
   /** May see to the venues, not only read who came. */
-  protected readonly mayManage = computed(
-    () => !!this.currentUser().voucherAdministrator || this.kestroOnly(),
-  );
+  protected readonly mayManage = computed(() => this.rights().clubAdmin || this.kestroOnly());
   protected readonly showEhParticipation = computed(() =>
     asksHockeyConsent(this.currentClub(), this.currentUser()),
   );

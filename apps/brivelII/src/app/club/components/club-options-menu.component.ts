@@ -1,6 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
-import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -75,9 +74,9 @@ export class ClubOptionsMenuComponent {
   /** The administrator's tools that are there. */
   readonly adminOptions = input<ClubOption[]>([]);
 
-  private readonly rights = toSignal(inject(MemberRightsService).rights);
+  private readonly rights = inject(RightsService).rights;
   /** On a phone no tab leads there. */
-  private readonly showMembers = computed(() => this.isMobile && !!this.rights()?.isManager);
+  private readonly showMembers = computed(() => this.isMobile && this.rights().isManager);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   protected readonly icons: Record<ClubOption, string> = {

@@ -6,6 +6,7 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
+import { keepsFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { chooseTeams } from '../contacts.screens';
@@ -77,7 +78,7 @@ export class ChooseTeamService {
     { eventType, contactLabelIds = [] }: TeamOptions,
   ): Promise<ContactLabel[]> {
     const { addressLabels } = user;
-    const mayInviteAll = eventType === 'Social' || !!user.address?.clubAccesses?.access?.clubFixtures;
+    const mayInviteAll = eventType === 'Social' || keepsFixtures(user);
     const isAdministrator = this.administrators.isVoucherAdmin(user) || (purpose === 'event' && mayInviteAll);
     const managed = await firstKnown(
       this.labels.getTeamsIManage(addressLabels, true, undefined, isAdministrator),

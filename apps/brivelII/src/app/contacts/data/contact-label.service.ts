@@ -10,6 +10,7 @@ import {
   managesAny,
   relativeIds,
 } from '@common/members';
+import { seesAllDetails } from '@common/rights';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
@@ -104,8 +105,7 @@ export class ContactLabelService extends ContactLabels {
     contactLabelId?: number,
     strict = false,
   ): Observable<boolean> {
-    const seesAll = member?.voucherAdministrator && !member.address?.clubAccesses?.access?.noUserDetails;
-    if (!strict || seesAll) return of(true);
+    if (!strict || seesAllDetails(member ?? {})) return of(true);
     const asked = targetAddressLabels?.filter(isLive).map((place) => place.contactLabelId) ?? [
       contactLabelId ?? 0,
     ];

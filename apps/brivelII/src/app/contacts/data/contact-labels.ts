@@ -14,7 +14,7 @@ import type { Request } from '@common/wire/wire';
 import { debounceTime, distinctUntilChanged, filter, map, type Observable, Subject } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
-import { StoredLabelsService } from './stored-labels.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { told } from '@app/session/data/told';
 
 /** The club's teams, groups and sections: their sync, their tree and their edits. */

@@ -14,12 +14,13 @@ import {
   readPosition,
   relativeIds,
 } from '@common/members';
+import { seesAllDetails } from '@common/rights';
 import { shownWith } from '@common/sight';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
 import { AddressBookMergeService } from './address-book-merge.service';
-import { StoredLabelsService } from './stored-labels.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 
 /** Managers keep the places that members had in the last three years. */
 const KEPT_FOR = 94_670_000_000;
@@ -268,7 +269,6 @@ function family(viewer: Contact | CurrentUser): Set<number> {
 }
 
 function rightsOf(viewer: Contact | CurrentUser): string {
-  const all = viewer.voucherAdministrator && !viewer.address?.clubAccesses?.access?.noUserDetails;
   const managed = [...managerLabelIds(viewer.addressLabels)].sort();
-  return JSON.stringify([isWaiting(viewer), !!all, managed, [...family(viewer)].sort()]);
+  return JSON.stringify([isWaiting(viewer), seesAllDetails(viewer), managed, [...family(viewer)].sort()]);
 }

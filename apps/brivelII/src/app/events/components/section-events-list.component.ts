@@ -28,6 +28,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLabelManager, labelsById } from '@common/members';
+import { keepsFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -148,10 +149,9 @@ export class SectionEventsListComponent {
       if (!labels) return;
       const id = this.contactLabelId();
       const byId = labelsById(this.rights.allLabels() ?? labels);
-      const hasAccess = !!currentUser.address?.clubAccesses?.access?.clubFixtures;
       this.toolbar.emit({
         title: byId.get(id)?.name ?? '',
-        viewIsManager: hasAccess || isLabelManager(currentUser, [id], byId),
+        viewIsManager: keepsFixtures(currentUser) || isLabelManager(currentUser, [id], byId),
         clubSectionsIManage: clubSectionsIManage(currentUser, labels),
         contactLabels: labels,
         currentUser,

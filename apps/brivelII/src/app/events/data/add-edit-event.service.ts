@@ -3,8 +3,8 @@ import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { type Look, ModalService, panel, sheet } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -19,9 +19,9 @@ const centred: Look = { cssClass: 'modal-fullscreen-center', backdropDismiss: fa
 /** Starts new events, and opens the form of those that are there. */
 @Injectable({ providedIn: 'root' })
 export class AddEditEventService {
+  private readonly inClub = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -43,9 +43,7 @@ export class AddEditEventService {
   }
 
   async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {
-    const user = this.account.getCurrentUser();
-    const voucherAdmin =
-      this.administrators.isVoucherAdmin(user) || !!user.address?.clubAccesses?.access?.clubFixtures;
+    const voucherAdmin = this.inClub().keepsFixtures;
     const count = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, sheet);
     if (count === 'one') {
       this.actions.record('hasViewedCreateSingle');

@@ -27,6 +27,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -86,6 +87,7 @@ const sections: ReviewSection[] = ['paid', 'refunded', 'pending', 'owing'];
   styleUrl: './event-payments-review.page.css',
 })
 export class EventPaymentsReviewPage extends ModalScreen<void> {
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
@@ -137,10 +139,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     return given && given !== 'fixture' ? given : 'matchFee';
   });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
-  protected readonly isTreasurer = computed(() => {
-    const { voucherAdministrator, address } = this.user();
-    return !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
-  });
+  protected readonly isTreasurer = computed(() => this.rights().keepsMoney);
 
   private readonly find = (userAccountId: number) => this.book.getContactSync(userAccountId);
   protected readonly rows = computed(() => {

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { hasPage } from '@app/home/data/tabs';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
@@ -27,6 +28,7 @@ import { calendarOptions } from '../events.screens';
   providers: [{ provide: ShownCalendar, useExisting: SectionCalendarPage }],
 })
 export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
+  private readonly rights = inject(RightsService).rights;
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -55,10 +57,9 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
     this.administrators.isVoucherAdmin(this.toolbar()?.currentUser),
   );
   protected readonly noSelectionManager = computed(() => {
-    const { currentUser, clubSectionsIManage = [] } = this.toolbar() ?? {};
-    const isKept = !!currentUser?.address?.clubAccesses?.access?.noTeamAdmin;
+    const { clubSectionsIManage = [] } = this.toolbar() ?? {};
     const manages = clubSectionsIManage.length > 0 || this.isAdministrator();
-    return isKept || !manages || !hasPage('manage/selectionManager', this.router.config);
+    return this.rights().noTeamAdmin || !manages || !hasPage('manage/selectionManager', this.router.config);
   });
 
   private readonly url = toSignal(

@@ -2,7 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
-import { AdminRightsService } from '@app/manage-club/data/admin-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { mayUse } from '@app/manage-club/data/club-tools';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -48,7 +48,7 @@ export class FundraisingPage {
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
-  private readonly rights = toSignal(inject(AdminRightsService).rights);
+  private readonly rights = inject(RightsService).rights;
 
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
   protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
@@ -88,7 +88,6 @@ export class FundraisingPage {
   }
 
   private may(tool: 'fundraising' | 'notifications'): boolean {
-    const rights = this.rights();
-    return !!rights && mayUse(tool, rights);
+    return mayUse(tool, this.rights());
   }
 }

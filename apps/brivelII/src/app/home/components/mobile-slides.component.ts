@@ -18,7 +18,7 @@ import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, EMPTY, from, fromEvent } from 'rxjs';
-import { MemberRightsService } from '../data/member-rights.service';
+import { ClubTabService } from '../data/club-tab.service';
 import { DashboardComponent } from './dashboard.component';
 
 /** A swipe is over after so long without movement: older phones tell no end of scrolling. */
@@ -69,12 +69,12 @@ export class MobileSlidesComponent {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly shown = toSignal(this.slides.getMobileSlides(), { initialValue: 0 });
-  private readonly rights = toSignal(inject(MemberRightsService).rights, { requireSync: true });
+  private readonly showClub = inject(ClubTabService).showClub;
   /** A club of one team has no page to itself. */
   protected readonly tabs = computed(() => [
     { index: 0, key: 'tabs.home' },
     { index: 1, key: 'tabs.notifications' },
-    ...(this.rights().showClub ? [{ index: CLUB, key: 'tabs.club' }] : []),
+    ...(this.showClub() ? [{ index: CLUB, key: 'tabs.club' }] : []),
   ]);
   protected readonly notifications = this.load('notifications');
   protected readonly club = this.load('club');

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { BadgesService } from '@app/shared/data/badges.service';
@@ -20,7 +21,7 @@ import {
   switchMap,
   tap,
 } from 'rxjs';
-import { MemberRightsService } from './member-rights.service';
+import { ClubTabService } from './club-tab.service';
 import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
 
 /** Where the administrators' button would cover what people type or tap. */
@@ -51,7 +52,8 @@ export class TabShellService {
   readonly isMobile = inject(ResolutionService).isMobileResolution;
   readonly user = toSignal(this.account.currentUser, { requireSync: true });
   readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  readonly rights = toSignal(inject(MemberRightsService).rights, { requireSync: true });
+  readonly rights = inject(RightsService).rights;
+  private readonly showClub = inject(ClubTabService).showClub;
 
   /** Where the person is, now and after each turn. */
   readonly turns = this.router.events.pipe(
@@ -81,9 +83,10 @@ export class TabShellService {
 
   /** The tabs that this person sees in this club, of those whose area is there. */
   readonly tabs = computed(() =>
-    (this.isMobile ? phoneTabs : wideTabs)(this.rights(), this.club()).filter(({ name }) =>
-      hasPage(name, this.router.config),
-    ),
+    (this.isMobile
+      ? phoneTabs({ ...this.rights(), showClub: this.showClub() }, this.club())
+      : wideTabs(this.rights(), this.club())
+    ).filter(({ name }) => hasPage(name, this.router.config)),
   );
   readonly clubLogo = computed(() => logoOnTabs(this.club().branding));
 
@@ -104,9 +107,8 @@ export class TabShellService {
   });
 
   readonly hasAdminButton = computed(() => {
-    const { canSeeManageClub, noClubAdmin } = this.rights();
     const excluded = Environment.withoutAdminButton.includes(this.user().userAccountId);
-    return canSeeManageClub && !noClubAdmin && !excluded;
+    return this.rights().setsUpClub && !excluded;
   });
   readonly hideAdmin = computed(
     () =>

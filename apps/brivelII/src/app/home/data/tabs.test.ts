@@ -1,20 +1,9 @@
 import { expect, it } from 'vitest';
-import type { MemberRights } from './member-rights.service';
 import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
 
-const member: MemberRights = {
-  isManager: false,
-  isTeamManager: false,
-  isTreasurer: false,
-  kestroOnly: false,
-  noPayments: false,
-  canSeeManageClub: false,
-  noClubAdmin: false,
-  isWebmaster: false,
-  showClub: true,
-};
+const member = { isManager: false, clubAdmin: false, isWebmaster: false };
 const manager = { ...member, isManager: true };
-const administrator = { ...manager, canSeeManageClub: true };
+const administrator = { ...manager, clubAdmin: true };
 
 it.each([
   [member, {}, 'dashboard chats events fundraising'],

@@ -1,7 +1,7 @@
 import type { Routes } from '@angular/router';
 import { Environment } from '@common/environment';
+import type { Rights } from '@common/rights';
 import type { ClubRecord } from '@common/wire/session';
-import type { MemberRights } from './member-rights.service';
 
 const SCHOOL_SPORT = 2902;
 
@@ -20,20 +20,21 @@ const chats: Tab = { name: 'chats', label: 'tabs.chats', icon: 'chatbubbles' };
 const calendar: Tab = { name: 'events', label: 'tabs.calendar', icon: 'calendar' };
 
 /** The strip on top of a wide window. */
-export function wideTabs(rights: MemberRights, { sitesData }: Pick<ClubRecord, 'sitesData'>): Tab[] {
+export function wideTabs(
+  rights: Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster'>,
+  { sitesData }: Pick<ClubRecord, 'sitesData'>,
+): Tab[] {
   const website = { label: 'tabs.website', icon: 'globe' };
   return [
     home,
     ...(rights.isManager ? [contacts] : []),
     chats,
     calendar,
-    ...(rights.canSeeManageClub
-      ? [{ name: 'manage', label: 'tabs.manage', icon: 'shield', clubLogo: true }]
-      : []),
+    ...(rights.clubAdmin ? [{ name: 'manage', label: 'tabs.manage', icon: 'shield', clubLogo: true }] : []),
     { name: 'fundraising', label: 'tabs.funds', icon: 'gift' },
     ...(rights.isWebmaster
       ? [{ name: 'website', ...website }]
-      : rights.canSeeManageClub && !sitesData?.clubEmail
+      : rights.clubAdmin && !sitesData?.clubEmail
         ? [{ name: 'club-website', ...website }]
         : []),
   ];
@@ -44,7 +45,7 @@ export function wideTabs(rights: MemberRights, { sitesData }: Pick<ClubRecord, '
  * notifications are a part of home.
  */
 export function phoneTabs(
-  { showClub, isManager }: Pick<MemberRights, 'showClub' | 'isManager'>,
+  { showClub, isManager }: Pick<Rights, 'isManager'> & { showClub: boolean },
   { sportCodeId }: Pick<ClubRecord, 'sportCodeId'>,
   slides = Environment.slidesOnPhones,
 ): Tab[] {

@@ -1,11 +1,7 @@
-import { TestBed } from '@angular/core/testing';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
-import type { ClubAccesses, ContactLabel } from '@common/wire/contacts';
+import { rightsOf } from '@common/rights';
+import type { AddressLabel, ClubAccesses, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { firstValueFrom, of } from 'rxjs';
 import { expect, it } from 'vitest';
-import { adminRights, AdminRightsService } from './admin-rights.service';
 import { accessesOf, choiceOf, type RoleChoice } from './club-roles';
 import { clubTools, opensPeople } from './club-tools';
 
@@ -30,27 +26,8 @@ it('makes a record of rights that says no more than what was chosen', () => {
   }
 });
 
-it('knows who keeps the books of a section before the address book is there', async () => {
-  const juniors = { contactLabelId: 5, displayAddressBook: true, deletedDate: -1, archiveSeasonId: -1 };
-  const rightsOf = (name: string) => {
-    const place = { contactLabelId: 5, deletedTimestamp: -1, clubRole: { name } };
-    const user = { address: { addressBookId: 4 }, addressLabels: [place] };
-    const account = { currentUser: of(user), clubService: { currentClub: of({ addressBookId: 4 }) } };
-    const labels = { currentContactLabels: of([juniors]), getTeamsIManage: () => of([]) };
-    TestBed.resetTestingModule().configureTestingModule({
-      providers: [
-        { provide: UserAccountService, useValue: account },
-        { provide: ContactLabelService, useValue: labels },
-      ],
-    });
-    return firstValueFrom(TestBed.inject(AdminRightsService).rights);
-  };
-  expect(await rightsOf('Treasurer')).toMatchObject({ isSectionTreasurer: true });
-  expect(await rightsOf('Player')).toMatchObject({ isSectionTreasurer: false });
-});
-
 it('explains the tools for people to who has few others', () => {
-  const opens = (user: Partial<CurrentUser>) => opensPeople(adminRights(user as CurrentUser, [], false));
+  const opens = (user: Partial<CurrentUser>) => opensPeople(rightsOf(user, []));
   const officer = (specialRole: 'safeGuarding' | 'treasurer') => ({
     voucherAdministrator: true,
     address: { clubAccesses: accessesOf(choice({ specialRole })) as ClubAccesses } as CurrentUser['address'],
@@ -62,8 +39,8 @@ it('explains the tools for people to who has few others', () => {
 });
 
 it('shows each officer the tools for their post', () => {
-  const tools = (user: Partial<CurrentUser>, managed: Partial<ContactLabel>[] = []) => {
-    const rights = adminRights(user as CurrentUser, managed as ContactLabel[], false);
+  const tools = (user: Partial<CurrentUser>, labels: Partial<ContactLabel>[] = []) => {
+    const rights = rightsOf(user, labels as ContactLabel[]);
     return clubTools.filter((tool) => tool.shown(rights)).map(({ name }) => name);
   };
   const officer = (specialRole: 'safeGuarding' | 'treasurer') => ({
@@ -77,9 +54,11 @@ it('shows each officer the tools for their post', () => {
   const treasurer = tools(officer('treasurer'));
   expect(treasurer).toEqual(expect.arrayContaining(['paymentCenter', 'products']));
   expect(treasurer).not.toContain('editTeams');
-  const section = [{ displayAddressBook: true, parentContactLabelId: 4, deletedDate: -1 }];
-  expect(tools({}, section)).toEqual(
+  const section = [{ contactLabelId: 5, displayAddressBook: true, parentContactLabelId: 4, deletedDate: -1 }];
+  const leads = { contactLabelId: 5, deletedTimestamp: -1, clubRole: { name: 'Chair', isManager: true } };
+  const chair = { addressLabels: [leads as AddressLabel] };
+  expect(tools(chair, section)).toEqual(
     expect.arrayContaining(['membersCenter', 'selectionManager', 'notifications', 'ticker', 'fixtures']),
   );
-  expect(tools({}, section)).not.toContain('editClubDetails');
+  expect(tools(chair, section)).not.toContain('editClubDetails');
 });

@@ -1,5 +1,5 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
-import type { AdminRights } from './admin-rights.service';
+import type { Rights } from '@common/rights';
 
 export const toolGroups = ['setup', 'people', 'finances', 'communications', 'other'] as const;
 export type ToolGroup = (typeof toolGroups)[number];
@@ -40,16 +40,16 @@ export interface ClubTool {
   link?: PageLink;
   /** Phones have too little room for it. */
   isWideOnly?: boolean;
-  shown: (rights: AdminRights) => boolean;
+  shown: (rights: Rights) => boolean;
 }
 
 const both = (path: string): PageLink => ({
   appPath: `/app/manage/${path}`,
   desktopPath: `/app/manage/md/${path}`,
 });
-const setsUp = ({ clubAdmin, noClubAdmin }: AdminRights) => clubAdmin && !noClubAdmin;
-const collects = ({ clubAdmin, noPayments }: AdminRights) => clubAdmin && !noPayments;
-const leads = ({ clubAdmin, sectionManager }: AdminRights) => clubAdmin || sectionManager;
+const setsUp = ({ setsUpClub }: Rights) => setsUpClub;
+const collects = ({ editsProducts }: Rights) => editsProducts;
+const leads = ({ clubAdmin, sectionManager }: Rights) => clubAdmin || sectionManager;
 
 /** All tools for a club's administration, as its first page lists them. */
 export const clubTools: ClubTool[] = [
@@ -88,8 +88,7 @@ export const clubTools: ClubTool[] = [
     'paymentCenter',
     'finances',
     'wallet-outline',
-    ({ noPayments, clubAdmin, isSectionTreasurer, isTreasurer }) =>
-      !noPayments && (clubAdmin || isSectionTreasurer || isTreasurer),
+    ({ keepsMoney, keepsSectionMoney }) => keepsMoney || keepsSectionMoney,
     both('paymentCenter'),
   ),
   tool('products', 'finances', 'pricetags-outline', collects, both('products')),
@@ -146,10 +145,10 @@ export const clubTools: ClubTool[] = [
 ];
 
 /** Who has few tools finds them under "People", so that group explains itself. */
-export const opensPeople = ({ clubAdmin, noPayments, noClubAdmin, isTreasurer }: AdminRights): boolean =>
-  !isTreasurer && !(clubAdmin && !noPayments && !noClubAdmin);
+export const opensPeople = ({ isTreasurer, editsProducts, setsUpClub }: Rights): boolean =>
+  !isTreasurer && !(editsProducts && setsUpClub);
 
-export const mayUse = (name: ToolName, rights: AdminRights): boolean =>
+export const mayUse = (name: ToolName, rights: Rights): boolean =>
   !!clubTools.find((one) => one.name === name)?.shown(rights);
 
 function tool(

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -8,10 +8,9 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { rightsOf } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { switchMap } from 'rxjs';
-import { adminRights } from '../data/admin-rights.service';
 import { choiceOf, fixtureRoles, specialRoles } from '../data/club-roles';
 import { ClubRolesService } from '../data/club-roles.service';
 
@@ -24,7 +23,7 @@ import { ClubRolesService } from '../data/club-roles.service';
 })
 export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly labels = inject(ContactLabelService);
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly language = inject(LanguageService);
   private readonly roles = inject(ClubRolesService);
 
@@ -47,24 +46,17 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
   /** The title follows the role until somebody has touched it. */
   private doneRoleOnce = false;
 
-  private readonly managed = toSignal(
-    toObservable(this.contact).pipe(
-      switchMap(({ addressLabels }) => this.labels.getTeamsIManage(addressLabels, true)),
-    ),
-    { initialValue: [] },
-  );
+  private readonly rights = computed(() => rightsOf(this.contact(), this.labels() ?? []));
   protected readonly badges = computed(() => {
-    const { voucherAdministrator, address } = this.contact();
-    const { sectionManager, subSectionManager } = adminRights(this.contact(), this.managed(), false);
-    const manager = sectionManager
+    const rights = this.rights();
+    const manager = rights.sectionManager
       ? ['sectionManager']
-      : subSectionManager
+      : rights.subSectionManager
         ? ['subSectionManager']
-        : this.managed().length
+        : rights.isTeamManager
           ? ['teamManager']
           : [];
-    const noPayments = address?.clubAccesses?.access?.noPayments ? ['noPayments'] : [];
-    return [...(voucherAdministrator ? ['admin'] : manager), ...noPayments];
+    return [...(rights.clubAdmin ? ['admin'] : manager), ...(rights.noPayments ? ['noPayments'] : [])];
   });
 
   ngOnInit(): void {
@@ -96,7 +88,7 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
   }
 
   protected readonly saveChanges = new Task(async () => {
-    const choice = { ...this.choice(), manages: this.managed().length > 0 };
+    const choice = { ...this.choice(), manages: this.rights().isTeamManager };
     const saved = await this.roles.saveChanges(this.contact(), choice, this.isWebmaster());
     if (saved) await this.close(saved);
   });

@@ -23,7 +23,7 @@ import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { ClubOverviewComponent } from '../components/club-overview.component';
-import { AdminRightsService } from '../data/admin-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import {
   type ClubTool,
   clubTools,
@@ -69,7 +69,7 @@ export class ManageClubPage {
   });
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly club = toSignal(this.user.clubService.currentClub, { requireSync: true });
-  protected readonly rights = toSignal(inject(AdminRightsService).rights);
+  protected readonly rights = toSignal(inject(RightsService).known);
   /** The group that says more about its tools. */
   protected readonly openMenu = signal<ToolGroup | ''>('');
   protected readonly reelsOpen = signal(true);

@@ -6,7 +6,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -65,7 +65,7 @@ function start() {
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
       stands(GotoPageService, leads),
-      stands(MemberRightsService, { rights: of({ isManager: false }) }),
+      stands(RightsService, { changes: of({ isManager: false }) }),
       stands(LanguageService, { text: (key: string) => key }),
       stands(ResolutionService, { isMobileResolution: true }),
       stands(WebsocketService, { request }),

@@ -6,7 +6,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactLabelUtilsService, type TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { nextTask } from '@app/platform/data/next-task';
@@ -137,7 +137,7 @@ export class OmniSearchService {
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
       conversations: this.chats.getViewConversations().pipe(map((chats) => chats?.filter(hasTalk) ?? [])),
       help: (help ? followJob(help, this.injector) : of([])).pipe(startWith([])),
-      isManager: inject(MemberRightsService).rights.pipe(map(({ isManager }) => isManager)),
+      isManager: inject(RightsService).changes.pipe(map(({ isManager }) => isManager)),
     });
     // What was found in one club is no business of the next.
     this.account.clubService.eachClub.subscribe(() => this.drop());

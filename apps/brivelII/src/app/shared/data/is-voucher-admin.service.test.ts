@@ -1,8 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
+import { BehaviorSubject } from 'rxjs';
 import { expect, it } from 'vitest';
-import { IsVoucherAdminService, voucherAdminGuard } from './is-voucher-admin.service';
+import { IsVoucherAdminService } from './is-voucher-admin.service';
 
 const currentUser = new BehaviorSubject({});
 const currentClub = new BehaviorSubject({});
@@ -36,15 +36,6 @@ it('takes the flag alone before the first club is known', () => {
   const service = setUp({}, {});
   expect(service.isVoucherAdmin({ userAccountId: 1, voucherAdministrator: true })).toBe(true);
   expect(service.isVoucherAdmin({ userAccountId: 1, voucherAdministrator: false })).toBe(false);
-});
-
-it.each([true, false])('lets nobody in or out before the club knows the person: %s', async (isAdmin) => {
-  setUp({ userAccountId: 1, addressBookId: 10, voucherAdministrator: !isAdmin }, { addressBookId: 20 });
-  const guard = TestBed.runInInjectionContext(() => voucherAdminGuard({} as never, {} as never));
-  const answer = firstValueFrom(guard as Observable<unknown>);
-  currentClub.next({ club: 'terns', addressBookId: 20 });
-  currentUser.next({ userAccountId: 1, addressBookId: 20, voucherAdministrator: isAdmin });
-  expect(String(await answer)).toBe(isAdmin ? 'true' : '/app/dashboard');
 });
 
 it('merges nested records only where both have them', () => {

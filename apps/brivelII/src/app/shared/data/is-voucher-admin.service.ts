@@ -1,8 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { type CanActivateFn, Router } from '@angular/router';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { combineLatest, distinctUntilChanged, filter, first, map, type Observable } from 'rxjs';
+import { combineLatest, distinctUntilChanged, filter, map, type Observable } from 'rxjs';
 
 /** A member, as far as the question goes. The signed-in person's own record is one too. */
 export type MaybeAdmin = Pick<CurrentUser, 'userAccountId' | 'voucherAdministrator' | 'addressBookId'>;
@@ -56,15 +55,3 @@ export class IsVoucherAdminService {
     }
   }
 }
-
-/** For pages that only administrators of the current club may open; all others land on home. */
-export const voucherAdminGuard: CanActivateFn = () => {
-  const router = inject(Router);
-  const admins = inject(IsVoucherAdminService);
-  const { currentUser, clubService } = inject(UserAccountService);
-  return combineLatest([currentUser, clubService.currentClub]).pipe(
-    // Until its address book is there, the person's record is that of the club before.
-    first(([user, club]) => club.addressBookId > 0 && user.addressBookId === club.addressBookId),
-    map(([user]) => admins.isVoucherAdmin(user) || router.parseUrl('/app/dashboard')),
-  );
-};

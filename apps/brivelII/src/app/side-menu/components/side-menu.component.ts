@@ -4,7 +4,7 @@ import { Router } from '@angular/router';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
-import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { hasPage, wideTabs } from '@app/home/data/tabs';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
@@ -59,7 +59,7 @@ export class SideMenuComponent {
 
   protected readonly user = toSignal(this.userAccount.currentUser, { requireSync: true });
   protected readonly club = toSignal(this.userAccount.clubService.currentClub, { requireSync: true });
-  protected readonly rights = toSignal(inject(MemberRightsService).rights, { requireSync: true });
+  protected readonly rights = inject(RightsService).rights;
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly gotPushPermission = toSignal(this.push.notificationPermission, { initialValue: true });
   protected readonly hasUpdate = toSignal(this.version.hasUpdate, { initialValue: false });

@@ -9,6 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCurrent, isDeletedMember, isLive } from '@common/members';
+import { keepsMoney } from '@common/rights';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -110,11 +111,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   protected readonly least = least;
   /** Members write to them, so they have to know the club's money. */
   protected readonly candidates = computed(() =>
-    (this.members() ?? []).filter(
-      (member) =>
-        !isDeletedMember(member) &&
-        (!!member.voucherAdministrator || !!member.address.clubAccesses?.access?.isTreasurer),
-    ),
+    (this.members() ?? []).filter((member) => !isDeletedMember(member) && keepsMoney(member)),
   );
   protected readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
   protected readonly selectedHandler = computed(() =>

@@ -6,10 +6,10 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -71,8 +71,8 @@ import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/st
   `,
 })
 export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatement> {
+  private readonly rights = inject(RightsService).rights;
   private readonly autoPay = inject(AutoPayService);
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly centre = inject(PaymentCenterService);
   private readonly dates = inject(DateTimeService);
   private readonly options = inject(InvoiceOptionsService);
@@ -99,15 +99,11 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly shown = linkedSignal(() => this.statement());
   protected readonly isDisputed = computed(() => this.shown().disputed > 0);
   protected readonly isResolved = computed(() => this.shown().resolved > 0);
-  private readonly keepsBooks = computed(() => {
-    const user = this.user();
-    return this.administrators.isVoucherAdmin(user) || !!user.address?.clubAccesses?.access?.isTreasurer;
-  });
   protected readonly canResolve = computed(
-    () => this.keepsBooks() && this.isDisputed() && !this.isResolved() && !this.fromFailed(),
+    () => this.rights().keepsMoney && this.isDisputed() && !this.isResolved() && !this.fromFailed(),
   );
   protected readonly canChange = computed(
-    () => this.keepsBooks() && !this.isResolved() && this.shown().paid <= 0,
+    () => this.rights().keepsMoney && !this.isResolved() && this.shown().paid <= 0,
   );
   protected readonly lines = computed(() =>
     sortDisputed(this.shown().stripeInvoices, this.shown()).map((invoice) => ({

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { isCollected, isPaid } from '@common/invoices';
@@ -36,6 +37,7 @@ export class InvoiceMenuService {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(InvoiceOptionsService);
+  private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(ActionSheetController);
   private readonly user = inject(UserAccountService);
 
@@ -60,8 +62,6 @@ export class InvoiceMenuService {
   }
 
   private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {
-    const { voucherAdministrator, address } = this.user.getCurrentUser();
-    const isTreasurer = !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
     const isOpen = invoice.paidTimestamp === -1 && !invoice.inProgress && !isCollected(invoice);
     const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
@@ -70,7 +70,7 @@ export class InvoiceMenuService {
       ['bacs', isOpen],
       ['POS', isOpen && hasTerminal],
       ['instalments', plan.filter(({ paidTimestamp }) => paidTimestamp === -1).length > 1],
-      ['credit', isOpen && isTreasurer],
+      ['credit', isOpen && this.rights().keepsMoney],
       ['rate', isOpen && kind !== ProductType.Fine && kind !== ProductType.Donation],
       ['edit', isOpen],
       ['unpaid', isPaid(invoice) && !!takenAs[invoice.paymentType ?? 'CREDIT']],

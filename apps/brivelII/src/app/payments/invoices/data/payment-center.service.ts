@@ -9,6 +9,7 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
@@ -51,6 +52,7 @@ export class PaymentCenterService {
   private readonly modals = inject(ModalService);
   private readonly notifications = inject(NotificationService);
   private readonly people = inject(ContactUtilsService);
+  private readonly rights = inject(RightsService).rights;
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
@@ -223,8 +225,9 @@ export class PaymentCenterService {
 
   /** The club's sections that the person looks after; all for who runs the club or keeps its books. */
   async getClubSectionsIManage(): Promise<ContactLabel[]> {
-    const { addressLabels, voucherAdministrator, address } = this.account.getCurrentUser();
-    const seesAll = !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
+    const { addressLabels } = this.account.getCurrentUser();
+    const { clubAdmin, isTreasurer } = this.rights();
+    const seesAll = clubAdmin || isTreasurer;
     const labels = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, seesAll));
     return labels.filter((label) => label.displayAddressBook && isLive(label) && isCurrent(label));
   }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
@@ -24,7 +24,7 @@ export class QuickLinksService {
   private readonly toasts = inject(ToastService);
 
   /** Whether the first page offers them: to who manages a team, unless they are kept from money. */
-  readonly buttonPermission: Observable<boolean> = inject(MemberRightsService).rights.pipe(
+  readonly buttonPermission: Observable<boolean> = inject(RightsService).changes.pipe(
     map(({ isManager, noPayments, kestroOnly }) => isManager && !noPayments && !kestroOnly),
     distinctUntilChanged(),
   );

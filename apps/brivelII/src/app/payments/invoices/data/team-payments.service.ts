@@ -2,6 +2,7 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, managerLabelIds } from '@common/members';
@@ -32,20 +33,13 @@ export class TeamPaymentsService {
   private readonly cls = inject(ContactLabelService);
   private readonly nav = inject(NavController);
   private readonly account = inject(UserAccountService);
+  private readonly rights = inject(RightsService).rights;
 
   /** The team that was looked at last. */
   private readonly lastTeam = signal(0);
 
   /** Who looks after the money of the whole club. */
-  readonly isTreasurer = toSignal(
-    this.account.currentUser.pipe(
-      map(({ voucherAdministrator, address }) => {
-        const { isTreasurer, noPayments } = address?.clubAccesses?.access ?? {};
-        return !noPayments && (!!voucherAdministrator || !!isTreasurer);
-      }),
-    ),
-    { initialValue: false },
-  );
+  readonly isTreasurer = computed(() => this.rights().keepsMoney);
   /** The teams whose money the person may look at. */
   readonly teamsIManage = toSignal(
     combineLatest([
@@ -53,11 +47,11 @@ export class TeamPaymentsService {
       this.account.currentUser,
       inject(ClubService).currentClub,
     ]).pipe(
-      map(([labels, { addressLabels, address }]) => {
+      map(([labels, { addressLabels }]) => {
         const teams = (labels ?? []).filter(
           (label) => isLive(label) && isCurrent(label) && label.displayTeam,
         );
-        if (address?.clubAccesses?.access?.noPayments) return [];
+        if (this.rights().noPayments) return [];
         if (this.isTreasurer()) return teams;
         const managed = managerLabelIds(addressLabels);
         return teams.filter((team) => this.isBelow(team, managed, labels ?? []));

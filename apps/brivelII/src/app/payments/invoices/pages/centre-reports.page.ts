@@ -17,6 +17,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -106,6 +107,7 @@ const fields: Record<SearchType, string> = {
   styleUrl: '../../../shared/components/centre-table.css',
 })
 export class PaymentCentreReportsPage {
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly cards = inject(StripeAccountService);
   private readonly centre = inject(PaymentCenterService);
@@ -301,8 +303,7 @@ export class PaymentCentreReportsPage {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
     }
-    const { voucherAdministrator, address } = this.user();
-    if (!voucherAdministrator && !address?.clubAccesses?.access?.isTreasurer) {
+    if (!this.rights().keepsMoney) {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
     }
     if (await this.menu.open(row)) await this.runLookup.run();

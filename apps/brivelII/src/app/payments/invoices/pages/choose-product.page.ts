@@ -1,9 +1,9 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
@@ -29,8 +29,8 @@ const titles: Record<number, ProductInput> = {
   templateUrl: './choose-product.page.html',
 })
 export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: number[] }> {
+  private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly cps = inject(ClubProductsService);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
@@ -67,12 +67,7 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
       seasons.filter(({ archived }) => archived > 0).map((season) => [season.clubSeasonId, season.title]),
     );
   });
-  protected readonly canCreate = computed(
-    () =>
-      !!productEditor &&
-      (this.administrators.isVoucherAdmin(this.user()) ||
-        !!this.user().address?.clubAccesses?.access?.isTreasurer),
-  );
+  protected readonly canCreate = computed(() => !!productEditor && this.rights().keepsMoney);
 
   protected choose(id: number, isChosen: boolean): void {
     const others = this.selectMultiple() ? this.chosen().filter((other) => other !== id) : [];

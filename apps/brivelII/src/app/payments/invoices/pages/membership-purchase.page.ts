@@ -19,6 +19,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -71,6 +72,7 @@ const FEW = 5;
   styleUrl: './membership-purchase.page.css',
 })
 export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly buying = inject(BuyProductService);
@@ -116,10 +118,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly setMembershipFor = computed<Contact | undefined>(() => {
     this.members();
     const id = Number(this.targetUserAccountId() ?? 0);
-    const { userAccountId, voucherAdministrator, address, dependants } = this.currentUser();
-    const mayAll = !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
+    const { userAccountId, dependants } = this.currentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return id > 0 && (own.includes(id) || mayAll || this.adminView())
+    return id > 0 && (own.includes(id) || this.rights().keepsMoney || this.adminView())
       ? this.book.getContactSync(id)
       : undefined;
   });

@@ -2,7 +2,7 @@ import { Component, computed, effect, inject, input, resource, untracked } from 
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { chooseProductMembers } from '@app/chats/chats.screens';
-import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { hasPage } from '@app/home/data/tabs';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -92,7 +92,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   protected readonly entries = quickEntries;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  private readonly rights = toSignal(inject(MemberRightsService).rights);
+  private readonly rights = inject(RightsService).rights;
   private readonly isAdministrator = computed(() => this.administrators.isVoucherAdmin(this.user()));
 
   /** Asked for once; nobody is refused something before it is known. */
@@ -131,7 +131,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
     if (await this.cps.hasMatchFees()) kinds.add(ProductType.MatchFee);
-    const { isManager = false } = this.rights() ?? {};
+    const { isManager } = this.rights();
     const refused = refusalOf(entry, wish, kinds, { isManager, isAdministrator: this.isAdministrator() });
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.name`);

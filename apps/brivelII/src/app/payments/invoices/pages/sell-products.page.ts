@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
@@ -59,6 +60,7 @@ import { QuickLinksService } from '../data/quick-links.service';
   `,
 })
 export class SellMerchandiseComponent extends ModalScreen<void> {
+  private readonly rights = inject(RightsService).rights;
   private readonly cps = inject(ClubProductsService);
   private readonly links = inject(QuickLinksService);
   private readonly modals = inject(ModalService);
@@ -91,8 +93,7 @@ export class SellMerchandiseComponent extends ModalScreen<void> {
   }
 
   protected async createNew(): Promise<void> {
-    const { voucherAdministrator, address } = this.user();
-    if (!voucherAdministrator && !address?.clubAccesses?.access?.isTreasurer) {
+    if (!this.rights().keepsMoney) {
       return this.links.noAccess('manager-create');
     }
     await this.modals.open(productEditor, { productInput: this.kind() }, panel);

@@ -9,7 +9,7 @@ import type { ClubSeason, ConcessionType, Product, ProductTypeRecord } from '@co
 import { ClubProductsService } from './club-products.service';
 import { isAskedFor } from './concession-rows';
 import { setupNewProduct } from './new-product';
-import { PaymentsRightsService } from './payments-rights.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { inOrder, ProductFormService } from './product-form.service';
 
 /** A product, and what its editors offer for it. */
@@ -31,7 +31,7 @@ export class ProductEditingService {
   private readonly forms = inject(ProductFormService);
   private readonly labels = inject(ContactLabelService);
   private readonly media = inject(ClubMediaService);
-  private readonly rights = inject(PaymentsRightsService);
+  private readonly rights = inject(RightsService);
   private readonly toasts = inject(ToastService);
 
   /** By its id; any other word stands for a new one. False for who may not, which they are told. */
@@ -39,7 +39,7 @@ export class ProductEditingService {
     const isNew = !/^\d+$/.test(asked);
     const [mayEdit, currentSeason, productTypes, stripeConcessions, allContactLabels, [stored]] =
       await Promise.all([
-        this.rights.mayEditProducts(),
+        this.rights.may('editsProducts'),
         this.cps.getCurrentClubSeason(),
         this.cps.getProductTypes(true),
         this.cps.getStripeConcessions(),

@@ -3,6 +3,7 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubMedia } from '@common/wire/media';
@@ -33,6 +34,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
       { provide: PlatformService, useValue: { isNative: false, isSafari } },
       { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
       { provide: UserAccountService, useValue: { currentUser: new BehaviorSubject(user) } },
+      { provide: RightsService, useValue: { rights: () => ({ keepsMedia: voucherAdministrator }) } },
       { provide: WebsocketService, useValue: { request, pushes: () => NEVER } },
       { provide: ClubMediaUploaderService, useValue: uploads },
     ],

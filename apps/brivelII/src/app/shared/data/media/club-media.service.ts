@@ -2,6 +2,7 @@ import { inject, Injectable, Injector, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { AREA_SLOTS } from '@app/area-slots';
 import { Environment } from '@common/environment';
@@ -17,6 +18,7 @@ const betweenRepairs = 1000;
 /** The club's library of pictures and videos: what the person may see of it, what comes in and what is done with it. */
 @Injectable({ providedIn: 'root' })
 export class ClubMediaService extends MediaUploads {
+  private readonly rights = inject(RightsService).rights;
   private readonly http = inject(HttpService);
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
@@ -44,9 +46,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Whether the person sees more than their own: administrators, and who looks after the club's social media. */
   get hasClubMediaOption(): boolean {
-    const user = this.user();
-    if (!this.isHere(user)) return false;
-    return !!user.voucherAdministrator || !!user.address?.clubAccesses?.access?.socialMedia;
+    return this.rights().keepsMedia;
   }
 
   private isHere({ addressBookId }: CurrentUser): boolean {

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { ClubService } from '@app/session/data/club.service';
-import { StoreCollection } from '@app/session/data/store/schema';
-import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { ClubService } from './club.service';
+import { StoreCollection } from './store/schema';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import type { ContactLabel } from '@common/wire/contacts';
 
 /** The club's labels as the device keeps them: what the address book and the labels service both stand on. */

@@ -1,0 +1,40 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { directoryOf } from '../../../../../../server/src/contacts/state';
+import { signIn } from '../../../../../../server/src/testing/device';
+import { InvoiceMenuService } from './invoice-menu.service';
+import { TeamPaymentsService } from './team-payments.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+it.each([false, true])('offers what the server allows; kept from the money: %s', async (noPayments) => {
+  const { world, enter, userAccountId } = await signIn('Gwenllian Prys-Abercrombie');
+  const member = world.membership('saltmarsh', userAccountId);
+  const { addresses } = directoryOf(world);
+  const address = addresses.get(member?.addressId ?? 0);
+  if (!member || !address) throw new Error('She is an administrator there');
+  member.noPayments = noPayments;
+  addresses.set(member.addressId, { ...address, clubAccesses: { access: { noPayments } } });
+  TestBed.inject(ContactLabelService);
+  enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+
+  const shown = vi.fn(async () => ({ present: async () => undefined, onDidDismiss: async () => ({}) }));
+  vi.spyOn(TestBed.inject(ActionSheetController), 'create').mockImplementation(shown as never);
+  const invoice = { paidTimestamp: -1, invoiceProducts: [{}] } as Invoice;
+  await TestBed.inject(InvoiceMenuService).open(invoice);
+  expect(JSON.stringify(shown.mock.calls).includes('"credit"')).toBe(!noPayments);
+  expect(TestBed.inject(TeamPaymentsService).isClubWide('memberships')).toBe(!noPayments);
+
+  const credit = { existingStripeInvoiceId: 0, stripeInvoiceId: 0, amount: 5, userAccountId };
+  const answer = TestBed.inject(WebsocketService).request('recordPartPayment', credit as never);
+  const refused = await answer.then(
+    () => false,
+    (error) => error instanceof RequestError && /Only treasurers/.test(error.message),
+  );
+  expect(refused).toBe(noPayments);
+});

@@ -1,0 +1,77 @@
+import { TestBed } from '@angular/core/testing';
+import type { AddressLabel, ClubAccess, ContactLabel } from '@common/wire/contacts';
+import { BehaviorSubject } from 'rxjs';
+import { expect, it } from 'vitest';
+import { allowed } from '../guards/rights.guard';
+import { RightsService } from './rights.service';
+import { StoredLabelsService } from './stored-labels.service';
+import { UserAccountService } from './user-account.service';
+
+const section = { contactLabelId: 5, displayAddressBook: true, parentContactLabelId: 1, deletedDate: -1 };
+const team = { contactLabelId: 6, displayTeam: true, parentContactLabelId: 5, deletedDate: -1 };
+const on = (contactLabelId: number, name: string, isManager = false) =>
+  ({ contactLabelId, deletedTimestamp: -1, clubRole: { name, isManager } }) as AddressLabel;
+const post = (...access: ClubAccess[]) => ({
+  clubAccesses: { access: Object.fromEntries(access.map((one) => [one, true])) },
+});
+
+function setUp(user: object, labels?: object[]) {
+  const currentUser = new BehaviorSubject<object>({ addressBookId: 20, ...user });
+  const currentClub = new BehaviorSubject({ club: 'terns', addressBookId: 20 });
+  const known = new BehaviorSubject(labels as ContactLabel[] | undefined);
+  TestBed.resetTestingModule().configureTestingModule({
+    providers: [
+      { provide: UserAccountService, useValue: { currentUser, clubService: { currentClub } } },
+      { provide: StoredLabelsService, useValue: { labels: known } },
+    ],
+  });
+  return { currentUser, currentClub, known, service: TestBed.inject(RightsService) };
+}
+
+const administrator = { voucherAdministrator: true };
+
+it.each([
+  ['an administrator', administrator, 'keepsMoney editsProducts'],
+  ['one who looks after other things', { ...administrator, address: post('noPayments') }, ''],
+  ['a treasurer', { address: post('isTreasurer') }, 'keepsMoney'],
+  ['the treasurer of a section', { addressLabels: [on(5, 'Treasurer')] }, 'keepsSectionMoney'],
+  ['the same, kept from money', { addressLabels: [on(5, 'Treasurer')], address: post('noPayments') }, ''],
+  ['a coach', { addressLabels: [on(6, 'Coach', true)] }, ''],
+])('knows what of the money is open to %s', (_, user, expected) => {
+  const { service } = setUp(user, [section, team]);
+  const rights = ['keepsMoney', 'keepsSectionMoney', 'editsProducts'] as const;
+  expect(rights.filter((right) => service.rights()[right]).join(' ')).toBe(expected);
+});
+
+it('knows who leads a section from above its teams', () => {
+  const { service } = setUp({ addressLabels: [on(5, 'Chair', true)] }, [section, team]);
+  expect(service.rights()).toMatchObject({ isTeamManager: true, sectionManager: true, picksTeams: true });
+  const coach = setUp({ addressLabels: [on(6, 'Coach', true)] }, [section, team]).service.rights();
+  expect(coach).toMatchObject({ isTeamManager: true, sectionManager: false, clubAdmin: false });
+});
+
+it('takes nothing from the club before into the next one', () => {
+  const { service, currentClub, currentUser } = setUp(administrator, []);
+  currentClub.next({ club: 'gulls', addressBookId: 30 });
+  expect(service.rights().clubAdmin).toBe(false);
+  currentUser.next({ ...administrator, addressBookId: 30 });
+  expect(service.rights().clubAdmin).toBe(true);
+});
+
+it('lets people in as soon as that is sure, and sends them home only once all is known', async () => {
+  const run = async (user: object, labels: object[]) => {
+    const { known } = setUp(user);
+    let answer = '';
+    const guard = allowed('keepsMoney', 'keepsSectionMoney');
+    const entered = TestBed.runInInjectionContext(() => guard({} as never, {} as never));
+    void (entered as Promise<unknown>).then((is) => (answer = String(is)));
+    await new Promise((later) => setTimeout(later));
+    const before = answer;
+    known.next(labels as ContactLabel[]);
+    await new Promise((later) => setTimeout(later));
+    return [before, answer];
+  };
+  expect(await run(administrator, [])).toEqual(['true', 'true']);
+  expect(await run({ addressLabels: [on(5, 'Treasurer')] }, [section])).toEqual(['', 'true']);
+  expect(await run({ addressLabels: [] }, [section])).toEqual(['', '/app/dashboard']);
+});

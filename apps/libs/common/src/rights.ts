@@ -1,0 +1,140 @@
+import {
+  isCurrent,
+  isLive,
+  isSectionTreasurer,
+  labelsById,
+  managerLabelIds,
+  withLabelsBelow,
+} from './members';
+import type { AddressLabel, ClubAccess, Contact, ContactAddress, ContactLabel } from './wire/contacts';
+
+// Who may do what in a club. Screens, guards and the server ask here, and nobody else reads `clubAccesses.access`.
+
+/** A member, as far as their rights in one club depend on it. */
+export interface Person extends Partial<Pick<Contact, 'voucherAdministrator'>> {
+  address?: Partial<Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>> | null;
+  addressLabels?: AddressLabel[];
+}
+
+/** What an officer's post gives or takes. */
+const has = ({ address }: Person, access: ClubAccess): boolean => !!address?.clubAccesses?.access?.[access];
+
+const isAdministrator = ({ voucherAdministrator }: Person): boolean => !!voucherAdministrator;
+
+export const isTreasurer = (person: Person): boolean => has(person, 'isTreasurer');
+
+/** Treasurers, and administrators unless they look after other things. */
+export const keepsMoney = (person: Person): boolean =>
+  !has(person, 'noPayments') && (isAdministrator(person) || isTreasurer(person));
+
+/** The same of a section of the club. */
+export const keepsSectionMoney = (person: Person, labels: ReadonlyMap<number, ContactLabel>): boolean =>
+  !has(person, 'noPayments') && isSectionTreasurer({ addressLabels: person.addressLabels ?? [] }, labels);
+
+/** What the club sells, and the accounts that its money goes to. */
+export const editsProducts = (person: Person): boolean =>
+  isAdministrator(person) && !has(person, 'noPayments');
+
+/** Events of all teams, not only of one's own. */
+export const keepsFixtures = (person: Person): boolean =>
+  isAdministrator(person) || has(person, 'clubFixtures');
+
+export const editsWebsite = (person: Person): boolean =>
+  isAdministrator(person) || !!person.address?.isWebmaster;
+
+/** The club's library of pictures and videos. */
+export const keepsMedia = (person: Person): boolean => isAdministrator(person) || has(person, 'socialMedia');
+
+/** What members entrusted to the club, such as how to reach them. */
+export const seesAllDetails = (person: Person): boolean =>
+  isAdministrator(person) && !has(person, 'noUserDetails');
+
+/** The club's name, teams, seasons and officers. */
+export const setsUpClub = (person: Person): boolean => isAdministrator(person) && !has(person, 'noClubAdmin');
+
+/** Appointed to look after the check-in at the club's venues. */
+export const keepsCheckIn = (person: Person): boolean => has(person, 'kestroOnly');
+
+/** What a member is and may do in one club. */
+export interface Rights {
+  clubAdmin: boolean;
+  isTreasurer: boolean;
+  isSectionTreasurer: boolean;
+  isSafeguarding: boolean;
+  isWebmaster: boolean;
+  /** Looks after the check-in at the club's venues, and nothing else. */
+  kestroOnly: boolean;
+  /** Appointed to look after the events of all teams. */
+  clubFixtures: boolean;
+  /** Looks after at least one team or group. */
+  isTeamManager: boolean;
+  /** The same, or runs the club. */
+  isManager: boolean;
+  /** Looks after a section of the club. */
+  sectionManager: boolean;
+  /** No whole section, but a part of one. */
+  subSectionManager: boolean;
+
+  /** An administrator who is kept from some of the tools. */
+  noPayments: boolean;
+  noClubAdmin: boolean;
+  noTeamAdmin: boolean;
+
+  keepsMoney: boolean;
+  keepsSectionMoney: boolean;
+  editsProducts: boolean;
+  keepsFixtures: boolean;
+  editsWebsite: boolean;
+  keepsMedia: boolean;
+  seesAllDetails: boolean;
+  setsUpClub: boolean;
+  /** Of whatever team they look after. */
+  picksTeams: boolean;
+}
+
+/** With the club's labels of this season. */
+export function rightsOf(
+  person: Person & { isSupportUser?: boolean },
+  labels: readonly ContactLabel[],
+): Rights {
+  const byId = labelsById(labels);
+  const managed = managedBy(person.addressLabels, labels);
+  const sectionManager = managed.some(
+    ({ displayAddressBook, parentContactLabelId }) => displayAddressBook || parentContactLabelId < 1,
+  );
+  return {
+    clubAdmin: isAdministrator(person),
+    isTreasurer: isTreasurer(person),
+    isSectionTreasurer: isSectionTreasurer({ addressLabels: person.addressLabels ?? [] }, byId),
+    isSafeguarding: person.address?.clubAccesses?.roleRef === 'safeGuarding',
+    isWebmaster: !!person.address?.isWebmaster,
+    kestroOnly: has(person, 'kestroOnly'),
+    clubFixtures: has(person, 'clubFixtures'),
+    isTeamManager: managed.length > 0,
+    isManager: managed.length > 0 || isAdministrator(person) || !!person.isSupportUser,
+    sectionManager,
+    subSectionManager: !sectionManager && managed.some(({ displaySubSection }) => displaySubSection),
+
+    noPayments: has(person, 'noPayments'),
+    noClubAdmin: has(person, 'noClubAdmin'),
+    noTeamAdmin: has(person, 'noTeamAdmin'),
+
+    keepsMoney: keepsMoney(person),
+    keepsSectionMoney: keepsSectionMoney(person, byId),
+    editsProducts: editsProducts(person),
+    keepsFixtures: keepsFixtures(person),
+    editsWebsite: editsWebsite(person),
+    keepsMedia: keepsMedia(person),
+    seesAllDetails: seesAllDetails(person),
+    setsUpClub: setsUpClub(person),
+    picksTeams: !has(person, 'noTeamAdmin') && (isAdministrator(person) || managed.length > 0),
+  };
+}
+
+/** The live labels on which a member is a manager, and all below them. */
+function managedBy(places: AddressLabel[] | undefined, labels: readonly ContactLabel[]): ContactLabel[] {
+  const own = managerLabelIds(places);
+  if (!own.size) return [];
+  const managed = withLabelsBelow(own, labelsById(labels));
+  return labels.filter((label) => managed.has(label.contactLabelId) && isLive(label) && isCurrent(label));
+}
