@@ -128,9 +128,9 @@ export abstract class Sending extends Messages {
     if (conversation && !broadcast) {
       // One that may have arrived keeps its name, so that nobody gets it twice.
       const sendUuid = message.sendUuid ?? crypto.randomUUID();
-      const kept = this.stored.merge(conversation.conversationId, [
-        { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined },
-      ]);
+      const waiting = { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined };
+      this.quietly(this.stored.keepUnsent(waiting));
+      const kept = this.stored.merge(conversation.conversationId, [waiting]);
       // It leaves at once: who closes the app right after sending means to have sent it.
       this.quietly(kept);
       return this.leave(conversation.conversationId, ready, sendUuid, bot);

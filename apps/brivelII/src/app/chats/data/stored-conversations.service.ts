@@ -134,6 +134,13 @@ export class StoredConversationsService {
     this.publishSoon();
   }
 
+  /** Writes a message to the device at once; its place in the conversation may take a moment. */
+  async keepUnsent(message: ConversationMessage): Promise<void> {
+    if (!this.held.has(message.conversationId)) return;
+    const row = { uuid: keyOf(message), message };
+    await this.store.updateStore({ collectionName: StoreCollection.UNSENT_MESSAGES, row });
+  }
+
   /** Merges messages into a conversation. `change` is made in the same turn. */
   merge(
     conversationId: number,
