@@ -18,6 +18,8 @@ async function setUp() {
     const answer = await fetch(url + path, { method: 'POST', headers, body: String(body) });
     return answer.ok ? answer.text() : answer.status;
   };
+  const get = async (path: string, credential = '') =>
+    (await fetch(url + path, { headers: { authorization: `Bearer ${credential}` } })).status;
   /** The form always names an administrator, which proves nothing. */
   const write = (fileName: string, credential?: string) => {
     const userAccountId = String(world.personNamed(gwen).userAccountId);
@@ -25,7 +27,7 @@ async function setUp() {
     return post('/brivel/WriteWebsiteJSON.do', new URLSearchParams(form), credential);
   };
   const files = sitesOf(world).get(dravoVoucherId)!.files;
-  return { world, hashOf, post, write, files };
+  return { world, hashOf, post, get, write, files };
 }
 
 it('lets only those write a file of the website who may, by what they prove and not by what they say', async () => {
@@ -78,4 +80,15 @@ it('takes a site from nobody without a pass for it', async () => {
   }
   // What was handed to another host opens nothing here.
   expect(await write('menu.json', own)).toBe('error');
+});
+
+it('shows the text of a draft to members only', async () => {
+  const { world, hashOf, get } = await setUp();
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  const draft = [...sitesOf(world).get(dravoVoucherId)!.pages.values()].find(({ data }) => data.isDraft)!;
+  const path = `/brivel/websites/${dravoVoucherId}/${draft.data.srcUrl}.json`;
+  expect(await get(path)).toBe(404);
+  expect(await get(path, hashOf('Priyanka Venkataraghavan'))).toBe(404);
+  expect(await get(path, hashOf(gwen))).toBe(200);
+  expect(await get(`/brivel/websites/${dravoVoucherId}/menu.json`)).toBe(200);
 });

@@ -25,12 +25,12 @@ export class HttpService {
     return this.http.post<T>(resolve(address), body ?? null);
   }
 
-  absoluteGet(address: string, responseType: 'text'): Observable<string> {
-    return this.http.get(resolve(address), { responseType }).pipe(failWithBody);
+  absoluteGet(address: string, responseType: 'text', credential?: string): Observable<string> {
+    return this.http.get(resolve(address), { headers: proof(credential), responseType }).pipe(failWithBody);
   }
 
-  absoluteGetText(address: string): Observable<string> {
-    return this.absoluteGet(address, 'text');
+  absoluteGetText(address: string, credential?: string): Observable<string> {
+    return this.absoluteGet(address, 'text', credential);
   }
 
   /** For values that are escaped already; what a person typed goes through `brivelPostEscape`. */

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
@@ -9,6 +10,7 @@ type Club = Pick<ClubRecord, 'dravoVoucherId'>;
 /** Reads the files in which a club's website keeps its texts, settings and sponsors. */
 @Injectable({ providedIn: 'root' })
 export class SiteFilesReader {
+  private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
   private readonly utils = inject(GeneralUtilsService);
 
@@ -28,7 +30,9 @@ export class SiteFilesReader {
   readText({ dravoVoucherId }: Club, name: string): Promise<string> {
     const path = name.split('/').map(encodeURIComponent).join('/');
     const folder = `/brivel/websites${this.utils.getDirectoryFromId(dravoVoucherId)}`;
-    return firstValueFrom(this.http.absoluteGetText(`${folder}/${path}?dt=${Date.now()}`));
+    // Drafts, and reports for a team, are for members.
+    const { userHash } = this.account.getCurrentUser();
+    return firstValueFrom(this.http.absoluteGetText(`${folder}/${path}?dt=${Date.now()}`, userHash));
   }
 }
 
