@@ -7,6 +7,9 @@ import { RenderRequest } from './render-request';
 import { VimblyPostsService } from './vimbly-posts.service';
 import { VimblyProgressService } from './vimbly-progress.service';
 
+/** The server only says that it has begun. */
+const PATIENCE = 30_000;
+
 /** The template in which a post is drawn now. */
 export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
   format === 'Reel' && reelTemplateId ? reelTemplateId : postTemplateId;
@@ -41,12 +44,16 @@ export class RenderingService {
       max_width,
       snapshot_time: `${time} s`,
     });
-    const { vimblyPost } = await this.wss.request('vimblyGenerate', {
-      vimblyPostId: post.vimblyPostId,
-      renderRequest: request,
-      mimeType: isVideo ? 'video/mp4' : 'image/png',
-      title,
-    });
+    const { vimblyPost } = await this.wss.request(
+      'vimblyGenerate',
+      {
+        vimblyPostId: post.vimblyPostId,
+        renderRequest: request,
+        mimeType: isVideo ? 'video/mp4' : 'image/png',
+        title,
+      },
+      { club: this.posts.clubOf(post), timeLimit: PATIENCE },
+    );
     this.progress.incrementProgress();
     return vimblyPost;
   }

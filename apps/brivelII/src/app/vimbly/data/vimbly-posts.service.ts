@@ -95,7 +95,11 @@ export class VimblyPostsService {
   async saveVimblyPost(post: VimblyPost, base?: VimblyPost): Promise<{ vimblyPost: VimblyPost }> {
     let [sent, before] = [sentPost(post), base];
     for (;;) {
-      const { vimblyPost, isOutdated } = await this.wss.request('saveVimblyPost', { vimblyPost: sent });
+      const { vimblyPost, isOutdated } = await this.wss.request(
+        'saveVimblyPost',
+        { vimblyPost: sent },
+        { club: this.clubOf(post) },
+      );
       if (!isOutdated) {
         this.keep(vimblyPost);
         return { vimblyPost };
@@ -110,9 +114,11 @@ export class VimblyPostsService {
   /** Asks first. Answers with the id of what is gone. */
   async deleteVimblyPost(post: VimblyPost): Promise<{ without?: number }> {
     const texts = 'Vimbly.builder.components.editMedia';
+    const words = this.language.text(`${texts}.deletePostAlertMessage`);
+    const img = this.thumbnail(post);
     const alert = await this.alerts.create({
       header: `${texts}.deletePostAlertHeader`,
-      message: markup`${this.language.text(`${texts}.deletePostAlertMessage`)}`,
+      message: img ? markup`<img src="${img}" alt=""> ${words}` : words,
       buttons: [
         { text: `${texts}.deleteAlertCancel`, role: 'cancel', cssClass: 'secondary' },
         { text: `${texts}.deleteAlertDelete`, role: 'destructive' },
@@ -191,6 +197,12 @@ export class VimblyPostsService {
       image.onerror = () => answer(false);
       image.src = address;
     });
+  }
+
+  /** The club that a post belongs to, whatever club the person has turned to. */
+  clubOf({ dravoVoucherId }: Pick<VimblyPost, 'dravoVoucherId'>): string | undefined {
+    const clubs = this.account.clubService.getClubs();
+    return clubs.find((club) => club.dravoVoucherId === dravoVoucherId)?.club;
   }
 
   private list(authorId: number, dravoVoucherId: number) {

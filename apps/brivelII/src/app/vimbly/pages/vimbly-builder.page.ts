@@ -5,6 +5,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -27,6 +28,7 @@ import { RenderingService, templateOf } from '../data/rendering.service';
 import { type PostUpdater, sectionOf } from '../data/sections';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
+import { VimblyProgressService } from '../data/vimbly-progress.service';
 import { VimblyService } from '../data/vimbly.service';
 
 const icons: Record<VimblySectionType, string> = {
@@ -41,6 +43,8 @@ const icons: Record<VimblySectionType, string> = {
   VideoTitle: 'text-outline',
   Captions: 'chatbox-ellipses-outline',
 };
+
+const BETWEEN_LOOKS = 20_000;
 
 /** Where a post is made: its parts, and how it looks with each change. */
 @Component({
@@ -61,6 +65,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly actions = inject(UserActionService);
   private readonly vimbly = inject(VimblyService);
   private readonly info = inject(MoreInfoService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly progress = inject(VimblyProgressService);
   private readonly utils = inject(GeneralUtilsService);
 
   /** The post that is open. */
@@ -68,9 +74,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly post = computed(() => this.socialPostUpdater().post());
-  protected readonly modifications = computed(() =>
-    this.renderModifications.build(this.post(), this.currentClub(), true),
-  );
+  /** Names and faces come with the members. */
+  private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
+  protected readonly modifications = computed(() => {
+    this.members();
+    return this.renderModifications.build(this.post(), this.currentClub(), true);
+  });
   protected readonly template = computed(() => templateOf(this.post()));
   /** Where a picture is taken, in seconds. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
@@ -129,6 +138,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       }),
   );
   private readonly told = new Set<string>();
+  private looking?: ReturnType<typeof setInterval>;
 
   constructor() {
     super();
@@ -145,7 +155,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) this.generated(vimblyPost, error);
       });
     const destroyed = inject(DestroyRef);
-    destroyed.onDestroy(() => this.saver().stop());
+    destroyed.onDestroy(() => {
+      this.saver().stop();
+      clearInterval(this.looking);
+    });
     const timer = setTimeout(() => void this.prompt(), 1000);
     destroyed.onDestroy(() => clearTimeout(timer));
   }
@@ -196,7 +209,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   /** Saves the post and has the server make a picture or a video of it. */
   protected async generate(): Promise<void> {
-    if (this.processing()) return;
+    if (this.processing() || (await this.offline.checkNow()).offline) return;
     this.processing.set(true);
     this.trouble.set('');
     try {
@@ -206,6 +219,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       }
       const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
       await this.rendering.generate(this.post(), this.currentClub(), this.caption(), this.imageTime(), width);
+      this.lookWhatBecame();
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.fail(error.message);
@@ -216,6 +230,23 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.processing.set(false);
     this.trouble.set(error ?? '');
     this.saver().publish({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
+  }
+
+  /** The word that it is there may get lost with the connection. */
+  private lookWhatBecame(): void {
+    const { vimblyPostId, userAccountId, dravoVoucherId } = this.post();
+    clearInterval(this.looking);
+    this.looking = setInterval(async () => {
+      if (!this.processing()) return clearInterval(this.looking);
+      await this.posts.findVimblyPosts(userAccountId, dravoVoucherId);
+      const list = await firstKnown(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
+      const made = list.find((post) => post.vimblyPostId === vimblyPostId);
+      if (!this.processing() || !made || made.status === 'Generating') return;
+      this.progress.decreaseProgress();
+      const isMade = made.status === 'Generated';
+      this.generated(made, isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason'));
+      if (isMade) await this.builderService.openPreview(made);
+    }, BETWEEN_LOOKS);
   }
 
   private fail(reason: string): void {
