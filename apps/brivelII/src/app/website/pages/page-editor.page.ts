@@ -91,7 +91,7 @@ const SAVES = 60_000;
   encapsulation: ViewEncapsulation.None,
   providers: [PageDraft, TablePlace],
   host: {
-    class: 'club',
+    '[class.club]': '!!colours()',
     '(click)': 'leaveBlock($event)',
     '[style.--club-first]': 'colours()?.primary',
     '[style.--club-second]': 'colours()?.secondary',
@@ -126,7 +126,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
-  protected readonly colours = computed(() => this.club().sitesData?.siteColours);
+  protected readonly colours = computed(() => {
+    const colours = this.club().sitesData?.siteColours;
+    return colours && Object.values(colours).every((colour) => parseColour(colour)) ? colours : undefined;
+  });
   protected readonly mayShow = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);

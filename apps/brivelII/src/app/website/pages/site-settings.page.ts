@@ -11,7 +11,9 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -44,8 +46,10 @@ type Content = NonNullable<ClubSitesData['sitesContent']>;
   styleUrl: './site-settings.page.css',
 })
 export class SiteSettingsPage implements OnDestroy {
+  private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
   private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly settings = inject(SiteSettingsService);
@@ -132,6 +136,15 @@ export class SiteSettingsPage implements OnDestroy {
 
   ionViewDidEnter(): void {
     this.showTutorial();
+  }
+
+  /** Nothing of the lists is saved while an address is wrong. */
+  async canDeactivate(): Promise<boolean> {
+    this.checkLists();
+    const wrong = this.siteContacts().find(({ error }) => error);
+    if (!wrong) return true;
+    const message = this.language.text(wrong.error, { piece: wrong.piece });
+    return this.alerts.confirm('website.settings.emailsUnsaved', message, 'website.unsaved.leave');
   }
 
   ionViewWillLeave(): void {
