@@ -95,3 +95,14 @@ export const editMask: Modal<
   },
   string
 > = () => import('./pages/edit-mask.page').then((m) => m.ClubMediaEditMaskComponent);
+
+/** Films a player walking on. Open it with `VimblyBuilderService`. */
+export const walkOnRecorder: Modal<object, { clubMedia: ClubMedia }> = () =>
+  import('./pages/walk-on-recorder.page').then((m) => m.WalkOnRecorderComponent);
+
+export const walkOnInstructions: Modal<object, void> = () =>
+  import('./pages/walk-on-instructions.page').then((m) => m.WalkOnInstructionsComponent);
+
+/** Presents the walk-on camera. */
+export const explainTools: Modal<object, 'walkOn'> = () =>
+  import('./pages/explain-tools.page').then((m) => m.ExplainVimblyToolsComponent);

@@ -4,6 +4,7 @@ import { Injectable } from '@angular/core';
 @Injectable({ providedIn: 'root' })
 export class CameraPreviewService {
   private stream?: MediaStream;
+  private recording?: { recorder: MediaRecorder; file: Promise<File> };
 
   /** False when there is no camera, or the person doesn't allow it. */
   async start(video: HTMLVideoElement): Promise<boolean> {
@@ -23,6 +24,32 @@ export class CameraPreviewService {
     // That also ends the light.
     for (const track of this.stream?.getTracks() ?? []) track.stop();
     this.stream = undefined;
+  }
+
+  /** False when the device can't record. */
+  startRecordVideo(): boolean {
+    if (!this.stream || typeof MediaRecorder === 'undefined') return false;
+    const type = ['video/mp4', 'video/webm'].find((kind) => MediaRecorder.isTypeSupported(kind));
+    const recorder = new MediaRecorder(this.stream, { mimeType: type });
+    const parts: Blob[] = [];
+    recorder.addEventListener('dataavailable', ({ data }) => parts.push(data));
+    const file = new Promise<File>((resolve) =>
+      recorder.addEventListener('stop', () => {
+        const [kind = 'video/mp4'] = recorder.mimeType.split(';');
+        resolve(new File(parts, `walk-on-${Date.now()}.${kind.split('/')[1]}`, { type: kind }));
+      }),
+    );
+    recorder.start();
+    this.recording = { recorder, file };
+    return true;
+  }
+
+  /** Answers with the film; with nothing when none was being made. */
+  async stopRecordVideo(): Promise<File | undefined> {
+    const { recording } = this;
+    this.recording = undefined;
+    if (recording?.recorder.state === 'recording') recording.recorder.stop();
+    return recording?.file;
   }
 
   /** Not every camera has a light. */

@@ -1,13 +1,17 @@
 import { inject, Injectable, type Type } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblyPostType, VimblySection, VimblySectionType } from '@common/wire/vimbly';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
-import { sectionScreens, vimblyBuilder, vimblyPreview } from '../vimbly.screens';
+import { sectionScreens, vimblyBuilder, vimblyPreview, walkOnRecorder } from '../vimbly.screens';
+import { EditMediaService } from './edit-media.service';
 import { NewPostService, type StartData } from './new-post.service';
 import { PostUpdater, type VimblySectionScreen, sectionOf, withSection } from './sections';
 import { RenderingService } from './rendering.service';
@@ -32,6 +36,8 @@ const BACKUPS = 'vimblyPost';
 @Injectable({ providedIn: 'root' })
 export class VimblyBuilderService {
   private readonly account = inject(UserAccountService);
+  private readonly editing = inject(EditMediaService);
+  private readonly platform = inject(PlatformService);
   private readonly modals = inject(ModalService);
   private readonly alerts = inject(AlertsService);
   private readonly storage = inject(KeyValueStorage);
@@ -128,8 +134,18 @@ export class VimblyBuilderService {
     if (answer === 'edit' && !isOpen) await this.openBuilder(post);
   }
 
-  /** The camera that films a player walking on. It needs the app on an iPhone. */
-  async walkOn(): Promise<{ clubMedia?: undefined }> {
+  /**
+   * Films a player walking on, in the app on an iPhone, and takes the background away. Answers with the film as it is
+   * after that, or with nothing.
+   */
+  async walkOn(): Promise<{ clubMedia?: ClubMedia }> {
+    if (this.platform.name === 'ios' || location.hostname === Environment.developmentHostName) {
+      const look = { cssClass: ['modal-fullscreen', 'walk-on-cam'], backdropDismiss: false };
+      const filmed = await this.player.whileHidden(() => this.modals.open(walkOnRecorder, {}, look));
+      if (!filmed) return {};
+      const edited = await this.player.whileHidden(() => this.editing.editClubMedia(filmed.clubMedia, true));
+      return edited?.clubMedia ? { clubMedia: edited.clubMedia } : {};
+    }
     const alert = await this.alerts.create({
       header: 'Vimbly.home.walkonCam',
       message: 'Vimbly.home.walkonCamIosOnly',

@@ -1,0 +1,48 @@
+import type { io } from '@tensorflow/tfjs-core';
+
+const placeholder = (name: string, shape: number[]) => ({
+  name,
+  op: 'Placeholder',
+  attr: {
+    dtype: { type: 'DT_FLOAT' },
+    shape: { shape: { dim: shape.map((size) => ({ size: String(size) })) } },
+  },
+});
+const float = { T: { type: 'DT_FLOAT' } };
+
+/** A model for tests with the inputs and outputs of a real one: the brighter a pixel, the more of it stays. */
+export function tinyModel(): io.ModelArtifacts {
+  const states = [1, 2, 3, 4];
+  const node = [
+    placeholder('src', [1, -1, -1, 3]),
+    placeholder('downsample_ratio', []),
+    ...states.map((at) => placeholder(`r${at}i`, [])),
+    {
+      name: 'axis',
+      op: 'Const',
+      attr: {
+        dtype: { type: 'DT_INT32' },
+        value: { tensor: { dtype: 'DT_INT32', tensorShape: { dim: [{ size: '1' }] } } },
+      },
+    },
+    { name: 'fgr', op: 'Identity', input: ['src'], attr: float },
+    {
+      name: 'pha',
+      op: 'Mean',
+      input: ['src', 'axis'],
+      attr: { ...float, Tidx: { type: 'DT_INT32' }, keep_dims: { b: true } },
+    },
+    ...states.map((at) => ({
+      name: `r${at}o`,
+      op: 'AddV2',
+      input: [`r${at}i`, 'downsample_ratio'],
+      attr: float,
+    })),
+  ];
+  return {
+    format: 'graph-model',
+    modelTopology: { node, library: {}, versions: { producer: 1 } },
+    weightSpecs: [{ name: 'axis', shape: [1], dtype: 'int32' }],
+    weightData: new Int32Array([3]).buffer,
+  };
+}

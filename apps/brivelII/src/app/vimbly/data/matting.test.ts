@@ -1,0 +1,38 @@
+import { memory } from '@tensorflow/tfjs-core';
+import { dirname } from 'node:path';
+import { createRequire } from 'node:module';
+import { expect, it } from 'vitest';
+import { Matting, type Matted } from './matting';
+import { tinyModel } from './matting-model';
+
+const wasm = `${dirname(createRequire(import.meta.url).resolve('@tensorflow/tfjs-backend-wasm'))}/`;
+const frame = (currentTime: number) => ({
+  // A white pixel, and a black one.
+  img: { data: new Uint8ClampedArray([255, 255, 255, 9, 0, 0, 0, 9]), width: 2, height: 1 },
+  currentTime,
+});
+
+it('cuts pictures out one after another, and keeps nothing of them', async () => {
+  const matting = new Matting(wasm, { load: async () => tinyModel() });
+  expect(await matting.answer({ clear: true })).toBe('did clear');
+  await expect(matting.answer(frame(0))).rejects.toThrow('No film');
+  expect(await matting.answer({ new: true })).toBe('did new');
+  const first = (await matting.answer(frame(0.5))) as Matted;
+  expect(first).toMatchObject({ currentTime: 0.5, imgDataOut: { width: 2, height: 1 } });
+  expect([...first.imgDataOut.data]).toEqual([255, 255, 255, 255, 0, 0, 0, 0]);
+
+  const { numTensors } = memory();
+  for (let time = 1; time < 5; time++) await matting.answer(frame(time));
+  expect(memory().numTensors).toBe(numTensors);
+});
+
+it('tries again after a model that could not be loaded', async () => {
+  let tries = 0;
+  const load = async () => {
+    if (!tries++) throw new Error('Not there');
+    return tinyModel();
+  };
+  const matting = new Matting(wasm, { load });
+  await expect(matting.answer({ new: true })).rejects.toThrow('Not there');
+  expect(await matting.answer({ new: true })).toBe('did new');
+});

@@ -1,0 +1,13 @@
+/// <reference lib="webworker" />
+import { Matting, type MattingRequest } from './matting';
+
+const folder = './assets/vimbly/video-matting/';
+const matting = new Matting(folder, `${folder}model/model.json`);
+
+addEventListener('message', ({ data }: MessageEvent<MattingRequest>) => {
+  matting.answer(data).then(
+    (reply) => postMessage(reply),
+    // Whoever waits gives up by itself.
+    (error: unknown) => console.error('The picture was not cut out', error),
+  );
+});

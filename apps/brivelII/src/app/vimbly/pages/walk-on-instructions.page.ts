@@ -1,0 +1,52 @@
+import { Component } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** How a walk-on film turns out well. */
+@Component({
+  selector: 'app-vimbly-walk-on-inst',
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'walkOn.composing' | translate" [swipeClose]="false" />
+    <ul>
+      @for (step of steps; track step.icon) {
+        <li>
+          <ion-icon aria-hidden="true" [name]="step.icon" />
+          {{ 'walkOn.steps.' + step.text | translate }}
+        </li>
+      }
+    </ul>
+    <ion-button expand="block" (click)="close()">{{ 'walkOn.start' | translate }}</ion-button>
+  `,
+  styles: `
+    :host {
+      display: block;
+      padding: 0 var(--space-4) var(--space-4);
+    }
+    ul {
+      display: grid;
+      gap: var(--space-4);
+      padding-block: var(--space-3) var(--space-5);
+    }
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-4);
+    }
+    ion-icon {
+      color: var(--first-text);
+      font-size: 32px;
+    }
+  `,
+})
+export class WalkOnInstructionsComponent extends ModalScreen<void> {
+  protected readonly steps = [
+    { icon: 'phone-portrait-outline', text: 'hold' },
+    { icon: 'body-outline', text: 'whole' },
+    { icon: 'contrast-outline', text: 'wall' },
+    { icon: 'timer-outline', text: 'time' },
+  ];
+}

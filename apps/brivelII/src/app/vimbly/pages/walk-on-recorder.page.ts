@@ -1,0 +1,230 @@
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  type ElementRef,
+  inject,
+  type OnDestroy,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraPreviewService } from '@app/platform/data/camera-preview.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ResourceTagComponent } from '../components/resource-tag.component';
+import { CameraOverlayService } from '../data/camera-overlay.service';
+import { getTagArray } from '../data/resource-tags';
+import { tagPicker, walkOnInstructions } from '../vimbly.screens';
+
+/** Seconds of a clip, and what is called out while so many are left. */
+const LENGTH = 10;
+const prompts = [
+  ...['Awesome!', 'Nailed it!', 'Hold it...', 'Hold it...', 'Hold it...'],
+  ...['Strike a pose!', 'Strike a pose!', 'Strike a pose!', '', 'ACTION!', 'ACTION!'],
+];
+/** Of a picture that is cut out, in pixels. */
+const SAMPLE_WIDTH = 320;
+
+/** Films a player walking on, says who it is, and hands the film back. */
+@Component({
+  selector: 'app-vimbly-camera-overlay',
+  imports: [ionic, ResourceTagComponent, TranslatePipe],
+  templateUrl: './walk-on-recorder.page.html',
+  styleUrl: './walk-on-recorder.page.css',
+})
+export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia }> implements OnDestroy {
+  private readonly alerts = inject(AlertsService);
+  private readonly camera = inject(CameraPreviewService);
+  private readonly destroyed = inject(DestroyRef);
+  private readonly matting = inject(CameraOverlayService);
+  private readonly media = inject(ClubMediaService);
+  private readonly modals = inject(ModalService);
+
+  private readonly live = viewChild.required<ElementRef<HTMLVideoElement>>('live');
+  private readonly clip = viewChild<ElementRef<HTMLVideoElement>>('clip');
+  private readonly person = viewChild<ElementRef<HTMLCanvasElement>>('person');
+
+  protected readonly loaded = signal(false);
+  protected readonly noCamera = signal(false);
+  protected readonly notReady = signal(true);
+  protected readonly torchOn = signal(false);
+  protected readonly videoRecording = signal(false);
+  protected readonly timeRemaining = signal(LENGTH);
+  protected readonly timerPercent = signal(0);
+  protected readonly prompt = computed(() => prompts[this.timeRemaining()]);
+  protected readonly previewSrc = signal('');
+  protected readonly progress = signal(0);
+  protected readonly failed = signal('');
+  protected readonly currentClubMedia = signal<ClubMedia | undefined>(undefined);
+  protected readonly currentResourceTag = signal<ResourceTag | undefined>(undefined);
+  /** Shows the person without what is behind them. */
+  protected readonly sampleRunning = signal(false);
+  protected readonly noCutOut = signal(false);
+
+  private upload?: ClubMediaUpload;
+  private timer?: ReturnType<typeof setInterval>;
+  /** Each take has its own: what comes late from an earlier one is left alone. */
+  private take = 0;
+
+  protected readonly tagging = new Task(async () => {
+    const clubMediaId = this.currentClubMedia()?.clubMediaId;
+    const inputs = { checkedList: [], fromVimbly: true, isWalkon: true };
+    const answer = await this.modals.open(tagPicker, inputs, {
+      cssClass: 'mediaModal',
+      backdropDismiss: false,
+    });
+    const [member] = answer?.checkedList ?? [];
+    if (!member || !clubMediaId) return;
+    const tags = getTagArray([{ ...member, clubMediaId, fromVimbly: true }]);
+    this.currentResourceTag.set((await this.media.addMediaTags(tags))[0]);
+  });
+  protected readonly untagging = new Task(async () => {
+    const { resourceTagId } = this.currentResourceTag() ?? {};
+    if (resourceTagId) await this.media.removeResourceTags([resourceTagId]);
+    this.currentResourceTag.set(undefined);
+  });
+
+  constructor() {
+    super();
+    afterNextRender(() => void this.open());
+  }
+
+  ngOnDestroy(): void {
+    this.take++;
+    clearInterval(this.timer);
+    this.sampleRunning.set(false);
+    this.camera.stop();
+    this.forgetClip();
+    void this.matting.clearWorker();
+  }
+
+  protected async toggleTorch(): Promise<void> {
+    this.torchOn.update((on) => !on);
+    await this.camera.setFlashMode(this.torchOn() ? 'torch' : 'off');
+  }
+
+  protected record(): void {
+    if (this.videoRecording() || this.notReady() || !this.camera.startRecordVideo()) return;
+    this.videoRecording.set(true);
+    const started = Date.now();
+    this.timer = setInterval(() => {
+      const seconds = (Date.now() - started) / 1000;
+      this.timerPercent.set(Math.min(100, (seconds / LENGTH) * 100));
+      this.timeRemaining.set(Math.max(0, Math.ceil(LENGTH - seconds)));
+      if (seconds >= LENGTH) void this.stop();
+    }, 100);
+  }
+
+  protected async stop(): Promise<void> {
+    clearInterval(this.timer);
+    const { take } = this;
+    const file = await this.camera.stopRecordVideo();
+    if (take !== this.take) return;
+    this.videoRecording.set(false);
+    if (!file) return;
+    this.previewSrc.set(URL.createObjectURL(file));
+    await this.uploadOriginalVideo(file);
+  }
+
+  /** The film that was made before stays in the library. */
+  protected async another(): Promise<void> {
+    this.take++;
+    clearInterval(this.timer);
+    void this.camera.stopRecordVideo();
+    this.videoRecording.set(false);
+    this.sampleRunning.set(false);
+    this.forgetClip();
+    this.timeRemaining.set(LENGTH);
+    this.timerPercent.set(0);
+    this.progress.set(0);
+    this.failed.set('');
+    this.currentClubMedia.set(undefined);
+    this.currentResourceTag.set(undefined);
+    await this.startCamera();
+  }
+
+  protected async toggleSample(): Promise<void> {
+    if (this.sampleRunning()) return this.sampleRunning.set(false);
+    if (!(await this.matting.isAvailable())) return this.noCutOut.set(true);
+    this.sampleRunning.set(true);
+    await this.matting.clearWorker();
+    await this.matting.newWorker();
+    const canvas = document.createElement('canvas');
+    while (this.sampleRunning()) {
+      const video = this.clip()?.nativeElement ?? this.live().nativeElement;
+      const height = Math.round((SAMPLE_WIDTH * video.videoHeight) / (video.videoWidth || 1));
+      const source = this.matting.capture(video, canvas, SAMPLE_WIDTH, height || 1);
+      const person = this.person()?.nativeElement;
+      const isDrawn =
+        source && person && (await this.matting.vitMattWorkerVideo(source, person, video.currentTime));
+      if (source && person && !isDrawn) {
+        this.sampleRunning.set(false);
+        this.noCutOut.set(true);
+      }
+      await new Promise(requestAnimationFrame);
+    }
+  }
+
+  protected continue(): void {
+    const clubMedia = this.currentClubMedia();
+    const tag = this.currentResourceTag();
+    if (clubMedia) void this.close({ clubMedia: { ...clubMedia, resourceTags: tag ? [tag] : [] } });
+  }
+
+  protected async leave(): Promise<void> {
+    const isMeant =
+      !this.currentClubMedia() ||
+      !!this.currentResourceTag() ||
+      (await this.alerts.confirm('Are you sure?', 'walkOn.untagged', 'walkOn.leave'));
+    if (isMeant) await this.close();
+  }
+
+  private async open(): Promise<void> {
+    await this.startCamera();
+    void this.matting.serviceStart();
+    if (this.noCamera()) return;
+    await this.modals.open(walkOnInstructions, {}, sheet);
+    this.notReady.set(false);
+  }
+
+  private async startCamera(): Promise<void> {
+    const isThere = await this.camera.start(this.live().nativeElement);
+    this.noCamera.set(!isThere);
+    this.loaded.set(true);
+  }
+
+  private async uploadOriginalVideo(file: File): Promise<void> {
+    const { take } = this;
+    const width = this.live().nativeElement.videoWidth;
+    try {
+      const upload = await this.media.uploadImageFile(file, width, undefined, undefined, 'WALKON');
+      if (!upload || take !== this.take) return;
+      this.upload = upload;
+      upload
+        .getUploadProgress()
+        .pipe(takeUntilDestroyed(this.destroyed))
+        .subscribe((fraction) => this.upload === upload && this.progress.set(Math.floor(fraction * 100)));
+      const isThere = await upload.gotWsUploadSuccess();
+      if (take !== this.take) return;
+      if (isThere) this.currentClubMedia.set(upload.getClubMedia());
+      else this.failed.set(upload.error());
+    } catch (error) {
+      if (take === this.take) this.failed.set(error instanceof Error ? error.message : 'upload.refused');
+    }
+  }
+
+  private forgetClip(): void {
+    if (this.previewSrc()) URL.revokeObjectURL(this.previewSrc());
+    this.previewSrc.set('');
+    this.upload = undefined;
+  }
+}
