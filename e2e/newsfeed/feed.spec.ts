@@ -116,6 +116,25 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await expect(composer).toHaveCount(0);
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });
-  await expect(post.locator('app-newsfeed-post-item img')).toHaveCount(1);
+  await post.locator('lazy-image').scrollIntoViewIfNeeded();
+  await expect(post.locator('lazy-image img')).toHaveCount(1);
   expect(server.received('createNewsfeedPost')).toHaveLength(2);
+});
+
+test('a film starts by itself without its sound, and rests when it is scrolled away', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
+  await expect(page.locator('app-newsfeed-card-new').first()).toBeVisible({ timeout: 20_000 });
+  await expect(async () => {
+    await page.locator('app-newsfeed ion-infinite-scroll').scrollIntoViewIfNeeded();
+    await expect(post).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  const film = post.locator('lazy-image video');
+  const state = () => film.evaluate((video: HTMLVideoElement) => [video.paused, video.muted]);
+  await post.locator('lazy-image').scrollIntoViewIfNeeded();
+  await expect.poll(state).toEqual([false, true]);
+  await post.getByRole('button', { name: 'Sound on' }).click();
+  await expect.poll(state).toEqual([false, false]);
+  await page.locator('app-newsfeed-card-new').first().scrollIntoViewIfNeeded();
+  await expect.poll(state).toEqual([true, false]);
 });

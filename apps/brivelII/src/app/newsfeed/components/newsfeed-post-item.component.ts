@@ -10,6 +10,7 @@ import { Environment } from '@common/environment';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isSocial } from '../data/newsfeed-posts';
+import { VideoUtilsService } from '../data/video-utils.service';
 import { ExpiryStoreDirective } from './expiry-store.directive';
 
 /** The picture, video or album of one item of a post. */
@@ -22,6 +23,7 @@ import { ExpiryStoreDirective } from './expiry-store.directive';
 export class NewsfeedPostItemComponent {
   private readonly media = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
+  private readonly videos = inject(VideoUtilsService);
   protected readonly ios = inject(PlatformService).name === 'ios';
 
   readonly postItem = input.required<PostItem>();
@@ -78,8 +80,9 @@ export class NewsfeedPostItemComponent {
     if (!sketch || !sketchData || this.postItem().working) return;
     const { picture } = sketch;
     if (sketch.isVideo) {
+      const [source = ''] = await this.videos.sources(sketchData);
       await this.modals.open(videoPlayer, {
-        source: mediaAddress(sketchData.externalFilePath),
+        source,
         poster: picture,
         title,
       });

@@ -1,9 +1,6 @@
 import { Component, computed, inject, input, output } from '@angular/core';
-import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { Environment } from '@common/environment';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -11,12 +8,13 @@ import { countComments } from '../data/comments';
 import { exists, textOf } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, type ReactionType } from '../data/reactions';
+import { LazyImageComponent } from './lazy-image.component';
 import { LinkPreviewComponent } from './link-preview.component';
 import { MasonaryDirective } from './masonary.directive';
-import { NewsfeedPostItemComponent } from './newsfeed-post-item.component';
 import { PostCaptionComponent } from './post-caption.component';
 import { PostEventFixtureComponent } from './post-event-fixture.component';
 import { PostHeadComponent } from './post-head.component';
+import { PostTagsComponent } from './post-tags.component';
 import { ReactionDirective } from './reaction.directive';
 
 /** What a member posted, as a card of the feed. */
@@ -24,9 +22,10 @@ import { ReactionDirective } from './reaction.directive';
   selector: 'app-newsfeed-card-new',
   imports: [
     ionic,
+    LazyImageComponent,
     LinkPreviewComponent,
     MasonaryDirective,
-    NewsfeedPostItemComponent,
+    PostTagsComponent,
     PostCaptionComponent,
     PostEventFixtureComponent,
     PostHeadComponent,
@@ -38,9 +37,7 @@ import { ReactionDirective } from './reaction.directive';
   host: { class: 'card', '(click)': 'tapped($event)' },
 })
 export class PostViewComponent {
-  private readonly media = inject(ClubMediaService);
   private readonly newsfeedService = inject(NewsfeedService);
-  private readonly playing = inject(PlayPauseService);
 
   readonly post = input.required<NewsfeedPost>();
   readonly postItems = input.required<PostItem[]>();
@@ -61,23 +58,10 @@ export class PostViewComponent {
   protected readonly comments = computed(() =>
     countComments(this.post().comments, !!this.currentUser().voucherAdministrator),
   );
-  protected readonly sketches = computed(() => this.postItems().filter(({ sketchData }) => sketchData));
-  /** Pictures and videos of the club's library. */
-  protected readonly tiles = computed(() => {
-    const items = this.postItems().flatMap(({ clubMedia, caption }) =>
-      clubMedia ? [{ clubMedia, caption }] : [],
-    );
-    return items.map(({ clubMedia, caption }) => {
-      const mediaStub = `${Environment.mediaStorage}/`;
-      const folder = `${mediaStub}${clubMedia.thumbsDirectory}`;
-      const isVideo = clubMedia.mimeType.startsWith('video/');
-      return {
-        picture: `${folder}/${items.length > 1 ? 'b' : 'c'}.png`,
-        caption: caption || clubMedia.caption,
-        video: isVideo ? mediaStub + this.media.isSafariSwapper(true, clubMedia) : '',
-      };
-    });
-  });
+  /** Photos and films, of the club's library or uploaded with the post. */
+  protected readonly tiles = computed(() =>
+    this.postItems().filter(({ clubMedia, sketchData }) => clubMedia ?? sketchData),
+  );
 
   /** Anywhere but on what has a purpose of its own. */
   protected tapped({ target }: Event): void {
@@ -93,9 +77,5 @@ export class PostViewComponent {
   protected react(reaction: ReactionType | ''): void {
     const { newsfeedPostId } = this.post();
     if (reaction) this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });
-  }
-
-  protected started(event: Event): void {
-    this.playing.setLastPlaying(event.target as HTMLVideoElement);
   }
 }

@@ -17,6 +17,7 @@ import { NewsfeedPostItemComponent } from '../components/newsfeed-post-item.comp
 import { PostCaptionComponent } from '../components/post-caption.component';
 import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
 import { PostHeadComponent } from '../components/post-head.component';
+import { PostTagsComponent } from '../components/post-tags.component';
 import { ReactionDirective } from '../components/reaction.directive';
 import { countComments, withComment } from '../data/comments';
 import { exists, isMembersPost, textOf } from '../data/newsfeed-posts';
@@ -43,6 +44,7 @@ interface Target {
     PostCaptionComponent,
     PostEventFixtureComponent,
     PostHeadComponent,
+    PostTagsComponent,
     ReactionDirective,
     TranslatePipe,
     UserImageComponent,

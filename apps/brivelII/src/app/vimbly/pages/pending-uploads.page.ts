@@ -8,6 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, skip, switchMap, timer } from 'rxjs';
+import { MediaService } from '../data/media.service';
 import { UploadProgressPipe } from './upload-progress.pipe';
 
 const closesAfter = 2000;
@@ -21,6 +22,7 @@ const closesAfter = 2000;
 })
 export class PendingUploadsComponent extends ModalScreen<void> {
   private readonly media = inject(ClubMediaService);
+  private readonly posts = inject(MediaService);
 
   protected readonly penders = toSignal(this.media.getPendingUploads(), { requireSync: true });
 
@@ -56,9 +58,10 @@ export class PendingUploadsComponent extends ModalScreen<void> {
 
   protected cancel(upload: ClubMediaUpload): void {
     void this.media.cancelUpload(upload);
+    this.posts.removeUpload(upload);
   }
 
   protected clear(): void {
-    this.media.clearPending();
+    for (const upload of this.penders()) this.cancel(upload);
   }
 }
