@@ -15,6 +15,7 @@ import { benchEvents } from './bench/events';
 import { benchMembers } from './bench/members';
 import { benchPosts } from './bench/posts';
 import { benchSearch } from './bench/search';
+import { benchPublishing, benchVisit } from './bench/site';
 import { benchStore } from './bench/store';
 
 declare global {
@@ -93,6 +94,13 @@ try {
   add('the longest keystroke until that preview shows it', posts.keystroke, 'ms', '100');
   add('a post as a picture', posts.picture, 'ms', '1000');
   add('a post as a video of five seconds', posts.video / 1000, 's', '15');
+
+  add('publishing a page of the website', await benchPublishing(server, administrator), 's', '2');
+  const reader = await browser.newContext(phone);
+  const visit = await benchVisit(reader);
+  await reader.close();
+  add('a published page without its pictures', visit.size, 'kB', '100');
+  add('until its text stands on a phone', visit.text, 'ms', '300');
 
   const store = await benchStore(browser);
   add('storing a changed row', store.oneRowChanged, 'ms', '3', store.alone.oneRowChanged);

@@ -1,4 +1,5 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
+import { brotliCompressSync, constants } from 'node:zlib';
 import { socketPath } from '@common/wire/connection';
 import type { Answering } from './answering';
 import { areas } from './areas';
@@ -39,8 +40,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       const [, bearer = ''] = /^Bearer (.+)$/.exec(request.headers.authorization ?? '') ?? [];
       const userId = world.ownerOf(bearer || who['userHash'] || '');
       const origin = `http://${request.headers.host}`;
-      const { range } = request.headers;
-      await answerPath(response, pathname, path.answer, range, {
+      await answerPath(response, pathname, path.answer, request.headers, {
         query,
         fields,
         body,
@@ -60,13 +60,14 @@ async function answerPath(
   response: ServerResponse,
   path: string,
   answer: Answer,
-  range: string | undefined,
+  { range, 'accept-encoding': encodings }: IncomingHttpHeaders,
   request: PathRequest,
 ) {
   try {
     const given = await answer(request);
-    if (given instanceof File) sendFile(response, given, range);
-    else if (given instanceof Redirect) response.writeHead(301, { location: given.address }).end();
+    if (given instanceof File) sendFile(response, packed(given, encodings), range);
+    else if (given instanceof Redirect)
+      response.writeHead(301, { location: given.address, 'cache-control': 'no-store' }).end();
     else if (typeof given === 'string') send(response, 200, 'text/plain', given);
     else send(response, 200, 'application/json', JSON.stringify(given ?? {}));
   } catch (error) {
@@ -110,6 +111,19 @@ async function read(request: IncomingMessage): Promise<Buffer | undefined> {
     parts.push(part);
   }
   return Buffer.concat(parts);
+}
+
+/** Texts travel at a quarter of their size. */
+function packed(file: File, encodings: string | string[] = ''): File {
+  const { type, content, headers, status } = file;
+  if (!encodings.includes('br') || !/^text\/|json$|xml$/.test(type) || content.length < 1000) return file;
+  const quality = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } };
+  return new File(
+    type,
+    brotliCompressSync(content, quality),
+    { ...headers, 'content-encoding': 'br' },
+    status,
+  );
 }
 
 function sendFile(response: ServerResponse, { type, content, headers, status }: File, range = '') {

@@ -52,7 +52,8 @@ export const staticPaths: Paths = {
     const [, folderName, name = '', ending = ''] = /^(fonts\/)?([\w-]+)\.(css|js|woff2)$/.exec(rest) ?? [];
     try {
       const content = readFileSync(join(folderName ? fonts : here, `${name}.${ending}`));
-      return new File(types[ending] ?? '', content, { 'access-control-allow-origin': '*' });
+      const keeps = ending === 'woff2' ? 'max-age=31536000, immutable' : 'max-age=60';
+      return new File(types[ending] ?? '', content, { 'cache-control': keeps });
     } catch {
       throw new StatusRefusal(404, 'There is no such file');
     }

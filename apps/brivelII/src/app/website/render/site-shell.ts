@@ -71,7 +71,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
     `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(mediaAddress(icon))}">`] : []),
-    `<link rel="preload" href="${styles}/fonts/mona-sans-latin-wdth-normal.woff2" as="font" type="font/woff2" crossorigin>`,
+    `<link rel="preload" href="${styles}/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
     `<link rel="stylesheet" href="${styles}/main.css">`,
     ...(colours.length ? [`<style>:root { ${colours.join('; ')} }</style>`] : []),
     '</head>',
