@@ -35,8 +35,10 @@ test('two webmasters change the menu at once, and the site shows both once it is
   const tasks = page.locator('app-publish-task-modal');
   await expect(tasks.getByText('Menu, header, footer and sponsors')).toBeVisible(late);
   await expect(tasks).toHaveCount(0, late);
-  const site = await page.request.get('/sites/saltmarsh/');
-  expect(await site.text()).toMatch(/Stories.*Find us/s);
+  for (const address of ['', 'about', 'news']) {
+    const site = await page.request.get(`/sites/saltmarsh/${address}`, late);
+    expect(await site.text()).toMatch(/Stories.*Find us/s);
+  }
 });
 
 function menuOf({ world }: { world: Parameters<typeof sitesOf>[0] }): string {

@@ -11,6 +11,7 @@ import { SeoService } from './platform/data/seo.service';
 import { isMissingFile } from './session/data/app-error-handler';
 import { SUPPORT_CLUB } from './session/data/club.service';
 import { pendingPath } from './session/data/pending-path';
+import { renderPath } from './session/data/render-order';
 import { UserAccountService } from './session/data/user-account.service';
 import { RequestError } from './session/data/websocket.service';
 
@@ -36,6 +37,8 @@ export class StartService {
   constructor() {
     effect(() => this.showTitle());
     removeSplash();
+    // Nobody is there who could be told or asked anything.
+    if (location.pathname === renderPath) return;
     if (this.platform.isNative) void this.run(() => this.startDevice());
     this.openPendingPath();
     for (const { start } of this.slots) void this.run(start);

@@ -7,6 +7,7 @@ import { type PublishFile, publishedSite } from './published';
 
 /** How many routes are drawn at once. */
 const atOnce = 3;
+const waitingAhead = 2;
 /** A page that takes longer will not come. */
 const patience = 30_000;
 /** The browser is kept for a moment: one run often follows another. */
@@ -34,8 +35,8 @@ export class SiteRenderer {
   private readonly runs = new Map<Pass, Run>();
   /** One for all orders, so that the app's files are fetched once. Its pages keep nothing of who is signed in. */
   private browser?: Promise<BrowserContext>;
-  /** The app, started already for the next order. */
-  private ahead?: { page: Promise<Page>; address: string };
+  /** The app, started already for the next orders: pages are published in rows. */
+  private ahead: { page: Promise<Page>; address: string }[] = [];
   private active = 0;
   private readonly waiting: (() => void)[] = [];
   private closing?: NodeJS.Timeout;
@@ -123,14 +124,16 @@ export class SiteRenderer {
     clearTimeout(this.closing);
   }
 
-  /** A page with the app, which waits for its order. The next one is started at once: pages are published in rows. */
+  /** A page with the app, which waits for its order. */
   private async open(address: string): Promise<Page> {
-    const ahead = this.ahead?.address === address ? this.ahead.page : this.start(address);
-    this.ahead = undefined;
-    const page = await ahead;
-    const next = this.start(address);
-    next.catch(() => (this.ahead = undefined));
-    this.ahead = { page: next, address };
+    const ready = this.ahead.findIndex((one) => one.address === address);
+    const [first = { page: this.start(address) }] = ready < 0 ? [] : this.ahead.splice(ready, 1);
+    const page = await first.page;
+    while (this.ahead.length < waitingAhead) {
+      const next = { page: this.start(address), address };
+      next.page.catch(() => (this.ahead = this.ahead.filter((one) => one !== next)));
+      this.ahead.push(next);
+    }
     return page;
   }
 
@@ -150,7 +153,7 @@ export class SiteRenderer {
   private async close(): Promise<void> {
     const { browser } = this;
     this.browser = undefined;
-    this.ahead = undefined;
+    this.ahead = [];
     await (await browser?.catch(() => undefined))?.browser()?.close();
   }
 }

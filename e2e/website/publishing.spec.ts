@@ -1,0 +1,106 @@
+import { sitesOf } from '../../apps/server/src/website/demo';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+type Page = Parameters<Parameters<typeof test>[2]>[0]['page'];
+
+const late = { timeout: 60_000 };
+const pageAt = (world: World, url: string) => {
+  const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  return [...pages.values()].find((one) => one.url === url)!;
+};
+
+async function publish(page: Page) {
+  await page.goto('/app/website/pages');
+  await page.getByRole('button', { name: /^Publish/ }).click(late);
+  await page.getByText('Publish all edited', { exact: true }).click(late);
+  const tasks = page.locator('app-publish-task-modal');
+  await expect(tasks).toBeVisible(late);
+  return tasks;
+}
+
+test('what a webmaster writes stands in the preview at once, and before anybody once it is published', async ({
+  page,
+  browser,
+  contextOptions,
+  server,
+  viewport,
+}) => {
+  test.slow();
+  const visitor = await (
+    await browser.newContext({ ...contextOptions, viewport, baseURL: server.url })
+  ).newPage();
+  await visitor.goto('/sites/saltmarsh/about', late);
+  await expect(visitor.getByRole('heading', { name: 'It began without a ball' })).toBeVisible();
+
+  await page.goto('/app/website/pages/preview?page=about');
+  await page.getByRole('button', { name: 'Edit page', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Edit content', exact: true }).click(late);
+  const editor = page.locator('app-diy-layout-one');
+  const typed = 'Founded <% throw 1 %> with a buoy => 1911';
+  await editor.getByRole('textbox', { name: 'Heading', exact: true }).first().fill(typed, late);
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(editor).toHaveCount(0, late);
+
+  const preview = page.frameLocator('app-site-preview iframe');
+  await page.goto('/app/website/pages/preview?page=about');
+  await expect(preview.getByRole('heading', { name: typed })).toBeVisible(late);
+  await visitor.reload();
+  await expect(visitor.getByRole('heading', { name: 'It began without a ball' })).toBeVisible();
+
+  await expect(await publish(page)).toHaveCount(0, late);
+  await visitor.reload();
+  await expect(visitor.getByRole('heading', { name: typed })).toBeVisible();
+});
+
+test('a page that can’t be drawn stays as it was, and its webmaster reads why', async ({
+  page,
+  server,
+  announced,
+}) => {
+  test.slow();
+  announced.push(/500/);
+  const { world } = server;
+  const before = await (await page.request.get('/sites/saltmarsh/joining', late)).text();
+  expect(before).toContain('Come as you are');
+  const [joining, about] = [pageAt(world, 'joining'), pageAt(world, 'about')];
+  Object.assign(joining, { template: 'Hologram', editedTimestamp: Date.now() });
+  Object.assign(about, { title: 'About us all', editedTimestamp: Date.now() });
+
+  const tasks = await publish(page);
+  await expect(tasks.getByText('Pages of this kind can’t be published yet.')).toBeVisible(late);
+  await expect(tasks.getByText('Visitors still see the former page.')).toBeVisible(late);
+  expect(await (await page.request.get('/sites/saltmarsh/joining')).text()).toBe(before);
+  expect(await (await page.request.get('/sites/saltmarsh/about')).text()).toContain('About us all');
+  expect(pageAt(world, 'joining').lastPublishedTimestamp).toBeLessThan(joining.editedTimestamp);
+  await tasks.getByRole('button', { name: 'Close', exact: true }).click();
+  await expect(tasks).toHaveCount(0);
+});
+
+test('a link to where pages are drawn publishes nothing in a webmaster’s own session', async ({
+  page,
+  server,
+}) => {
+  const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
+  const order = `page=about&club=saltmarsh&uaId=${userAccountId}&run=guess`;
+  await page.goto(`/app/website/render?pr=true#${order}`);
+  await expect(page.locator('[data-render=failed]')).toBeAttached(late);
+  expect(page.url()).not.toContain('guess');
+  expect(server.received('phantomUser')).toHaveLength(0);
+});
+
+test('who has the old address of a page comes to the new one', async ({ page, server }) => {
+  test.slow();
+  await page.goto('/sites/saltmarsh/about', late);
+  const about = pageAt(server.world, 'about');
+  Object.assign(about, { url: 'ourStory', editedTimestamp: Date.now() });
+  await page.goto('/sites/saltmarsh/about');
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('About the club');
+  await expect(await publish(page)).toHaveCount(0, late);
+  await page.goto('/sites/saltmarsh/about');
+  await expect(page).toHaveURL(/ourStory$/);
+  await page.goto('/sites/saltmarsh/fixtures.php');
+  await expect(page).toHaveURL(/matches$/);
+});
