@@ -31,7 +31,7 @@ function app(name: string, watch: boolean) {
       response.setHeader('x-content-type-options', 'nosniff');
       response.setHeader('referrer-policy', 'same-origin');
       // The name of a built file changes with its content; the page itself is asked for again.
-      const named = !watch && /-[A-Z0-9]{8}\.\w+$/.test(path);
+      const named = !watch && /-[A-Za-z0-9]{8}\.\w+$/.test(path);
       response.setHeader('cache-control', named ? 'public, max-age=31536000, immutable' : 'no-cache');
     },
     onNoMatch: (request, response) => {

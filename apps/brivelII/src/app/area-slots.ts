@@ -125,7 +125,7 @@ export interface HelpEntry {
 export interface AreaSlots {
   /** Once, when the app starts: services that listen from then on. */
   start?: Job;
-  /** Once, when somebody is signed in: services that listen from then on, of which a visitor needs none. */
+  /** Once, when somebody is signed in and sees the first page: services that listen from then on. */
   onceSignedIn?: Job;
   /** After each sign-in, when home is there. They take turns, so that prompts don't pile up. */
   checks?: Job[];

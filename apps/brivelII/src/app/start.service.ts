@@ -14,6 +14,7 @@ import { pendingPath } from './session/data/pending-path';
 import { renderPath } from './session/data/render-order';
 import { UserAccountService } from './session/data/user-account.service';
 import { RequestError } from './session/data/websocket.service';
+import { FirstViewService } from './shared/data/first-view.service';
 
 /** What a lost connection kept from starting is tried again after so long. */
 const AGAIN = 10_000;
@@ -22,6 +23,7 @@ const AGAIN = 10_000;
 @Injectable({ providedIn: 'root' })
 export class StartService {
   private readonly injector = inject(Injector);
+  private readonly firstView = inject(FirstViewService);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
@@ -42,8 +44,14 @@ export class StartService {
     if (this.platform.isNative) void this.run(() => this.startDevice());
     this.openPendingPath();
     for (const { start } of this.slots) void this.run(start);
-    this.userAccount.isAuthenticated.pipe(first(Boolean)).subscribe(() => {
+    this.userAccount.isAuthenticated.pipe(first(Boolean)).subscribe(async () => {
+      await this.firstView.shown;
       for (const { onceSignedIn } of this.slots) void this.run(onceSignedIn);
+    });
+    // Home says when it is drawn; other pages bring what they need themselves.
+    this.router.events.pipe(first((event) => event instanceof NavigationEnd)).subscribe(() => {
+      if (this.router.url.startsWith('/app/dashboard')) this.firstView.showSoon();
+      else this.firstView.show();
     });
     this.followSignIns();
     this.followMinors();
@@ -87,6 +95,7 @@ export class StartService {
       .subscribe(async () => {
         // The page by which they came may have had a title of its own.
         this.showTitle();
+        await this.firstView.shown;
         for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) await this.run(check);
       });
   }

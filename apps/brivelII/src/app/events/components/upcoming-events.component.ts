@@ -22,6 +22,7 @@ import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { watchWhole } from '@app/shared/whole-in-sight';
@@ -156,8 +157,11 @@ export class UpcomingEventsComponent {
       this.slideTo(first, 'instant');
       onCleanup(watchWhole(slider, (first, last) => this.inSight.set({ first, last })));
     });
+    const firstView = inject(FirstViewService);
     effect(() => {
-      if (!this.isLoading()) untracked(() => void this.openHandedOver());
+      if (this.isLoading()) return;
+      firstView.show();
+      untracked(() => void this.openHandedOver());
     });
   }
 

@@ -17,6 +17,7 @@ import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service
 import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -73,6 +74,7 @@ export class DashboardComponent {
   private readonly dashboard = inject(DashboardService);
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
+  private readonly firstView = inject(FirstViewService);
   private readonly openRewards = inject(OpenRewardsService);
   private readonly registration = inject(RegistrationDeskService);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
@@ -93,13 +95,25 @@ export class DashboardComponent {
   protected readonly hasEvents = this.slots.some(({ events }) => events);
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
   /** It stands among the rest, so that it never covers an answer. */
-  protected readonly button = this.load(this.slots.flatMap(({ button }) => button ?? []));
-  protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
-  private readonly invitation = this.load(this.slots.flatMap(({ invite }) => invite ?? []));
+  protected readonly button = this.load(
+    this.slots.flatMap(({ button }) => button ?? []),
+    this.firstView.shown,
+  );
+  protected readonly prompts = this.load(
+    this.slots.flatMap(({ prompts }) => prompts ?? []),
+    this.firstView.shown,
+  );
+  private readonly invitation = this.load(
+    this.slots.flatMap(({ invite }) => invite ?? []),
+    this.firstView.shown,
+  );
   private readonly prompted = toSignal(inject(FirstStepsService).steps);
   protected readonly isNewClub = computed(() => !!this.prompted()?.isNewClub);
   protected readonly invite = computed(() => (this.prompted()?.invite ? this.invitation() : []));
-  protected readonly newsfeed = this.load(this.slots.flatMap(({ newsfeed }) => newsfeed ?? []));
+  protected readonly newsfeed = this.load(
+    this.slots.flatMap(({ newsfeed }) => newsfeed ?? []),
+    this.firstView.shown,
+  );
 
   private readonly offersRewards = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
   protected readonly showRewards = linkedSignal(this.offersRewards);
@@ -125,9 +139,11 @@ export class DashboardComponent {
     else this.actions.record('dismissedBrivelRewardsAdvert');
   }
 
-  private load(panels: Panel[]) {
+  private load(panels: Panel[], turn = Promise.resolve()) {
     const components = signal<Type<unknown>[]>([]);
-    void Promise.all(panels.map((panel) => panel())).then((loaded) => components.set(loaded));
+    void turn
+      .then(() => Promise.all(panels.map((panel) => panel())))
+      .then((loaded) => components.set(loaded));
     return components.asReadonly();
   }
 }

@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { followJob } from '@app/shared/data/follow-job';
 import { map, type Observable, of, startWith } from 'rxjs';
 
@@ -14,7 +15,7 @@ export class RegistrationDeskService {
 
   /** The person or a dependant still has a form to fill in. */
   readonly formDue: Observable<boolean> = this.slot
-    ? followJob(this.forms, this.injector).pipe(
+    ? followJob(inject(FirstViewService).after(this.forms), this.injector).pipe(
         map((forms) => !!forms?.length),
         startWith(false),
       )

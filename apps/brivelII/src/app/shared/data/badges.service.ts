@@ -1,18 +1,20 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
+import { FirstViewService } from './first-view.service';
 import { followJob } from './follow-job';
 
 /** How many new things the areas count for a tab, or for the person under "profile". */
 @Injectable({ providedIn: 'root' })
 export class BadgesService {
+  private readonly firstView = inject(FirstViewService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
 
   count(name: string): Observable<number> {
     const counts = this.slots
       .flatMap(({ badges }) => badges?.[name] ?? [])
-      .map((count) => followJob(count, this.injector).pipe(startWith(0)));
+      .map((count) => followJob(this.firstView.after(count), this.injector).pipe(startWith(0)));
     return counts.length
       ? combineLatest(counts).pipe(map((all) => all.reduce((sum, count) => sum + (count || 0), 0)))
       : of(0);

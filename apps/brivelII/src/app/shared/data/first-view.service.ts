@@ -1,0 +1,32 @@
+import { Injectable } from '@angular/core';
+import type { Job } from '@app/area-slots';
+
+/** However slow the first page is, the rest doesn't wait for longer. */
+const LATEST = 5000;
+
+/** Keeps the line free for what a person opened the app for. */
+@Injectable({ providedIn: 'root' })
+export class FirstViewService {
+  private tell = () => {};
+
+  /** The first page shows what it is about: the rest may load. */
+  readonly shown = new Promise<void>((resolve) => (this.tell = resolve));
+
+  show(): void {
+    // It is drawn first.
+    setTimeout(() => this.tell());
+  }
+
+  /** Puts off what loads more of the app. */
+  after<T>(job: Job<T>): Job<T> {
+    return async (app) => {
+      await this.shown;
+      return job(app);
+    };
+  }
+
+  /** For a page that can't tell. */
+  showSoon(): void {
+    setTimeout(() => this.tell(), LATEST);
+  }
+}

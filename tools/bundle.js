@@ -1,0 +1,161 @@
+// Joins the hundreds of small files of a build into a few, so that a phone doesn't ask for them one after another.
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename } from 'node:path';
+import { rolldown } from 'rolldown';
+
+/** What stands around every page. */
+const always = [
+  'home/components/off-line-banner.component',
+  'home/components/progress-banners.component',
+  'home/components/progress-corners.component',
+  'home/data/start',
+  'platform/components/http-progress.component',
+  'platform/data/analytics.service',
+  'platform/data/debugger-display.service',
+  'settings/components/admin-app-frame.component',
+  'settings/components/old-brivel-frame.component',
+  'side-menu/components/not-logged-in-side-menu.component',
+];
+
+/** What is needed together, in the order in which it is loaded; each brings all that it imports. */
+const groups = {
+  brivelII: {
+    visitor: [...always, 'sign-up/pages/welcome-slides.page'],
+    home: [
+      ...always,
+      'home/pages/tabs.page',
+      'home/pages/home.page',
+      'events/components/upcoming-events.component',
+      'search/components/search-tool.component',
+      'side-menu/components/side-menu.component',
+    ],
+    // The other tabs, and what listens once home stands.
+    tabs: [
+      'chats/pages/chat.page',
+      'chats/pages/chats-list.page',
+      'club/pages/club-base.page',
+      'events/pages/events.page',
+      'events/pages/open-event.page',
+      'events/pages/section-calendar.page',
+      'member/pages/contact-detail.page',
+      'newsfeed/components/newsfeed-list.component',
+      'newsfeed/data/push-notification.service',
+      'newsfeed/pages/notifications.page',
+      'payments/invoices/components/quick-links-button.component',
+      'search/components/search-results.component',
+      'team/pages/team.page',
+    ],
+  },
+  Kestro: {},
+};
+
+/** Files up to this size join the group of all that they import. */
+const SMALL = 6000;
+
+export async function bundle(app, folder) {
+  const { outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
+  const files = new Map(Object.entries(outputs).map(([path, output]) => [basename(path), output]));
+  const imported = (file) =>
+    files
+      .get(file)
+      .imports.filter(({ kind }) => kind === 'import-statement')
+      .map(({ path }) => basename(path));
+  const fileOf = (source) => {
+    const path = `apps/brivelII/src/app/${source}.ts`;
+    const found = [...files].find(([, { inputs }]) => inputs && path in inputs)?.[0];
+    if (!found) throw new Error(`The build has no ${source} any more: see tools/bundle.js`);
+    return found;
+  };
+
+  const main = [...files.keys()].find((file) => /^main-\w+\.js$/.test(file));
+  const groupOf = new Map();
+  const closure = (roots, found = new Set()) => {
+    for (const file of roots) if (!found.has(file)) closure(imported(file), found.add(file));
+    return found;
+  };
+  const join = (found, group) => found.forEach((file) => groupOf.has(file) || groupOf.set(file, group));
+  const needed = Object.entries(groups[app]).map(([group, sources]) => [group, closure(sources.map(fileOf))]);
+  join(closure([main]), 'first');
+  // What a visitor and a member both wait for, so that neither gets the other's pages.
+  const [[, visitor] = [], [, home] = []] = needed;
+  if (home) join(new Set([...visitor].filter((file) => home.has(file))), 'both');
+  for (const [group, found] of needed) join(found, group);
+  const order = ['first', 'both', ...Object.keys(groups[app])];
+  const small = [...files].filter(([file, { bytes }]) => /^chunk-\w+\.js$/.test(file) && bytes <= SMALL);
+  for (let joined = true; joined;) {
+    joined = false;
+    for (const [file, { inputs }] of small) {
+      const handsOn = Object.values(inputs).every(({ bytesInOutput }) => !bytesInOutput);
+      const needs = imported(file).map((next) => order.indexOf(groupOf.get(next)));
+      if (groupOf.has(file) || !needs.length || needs.includes(-1)) continue;
+      const last = Math.max(...needs);
+      // People wait for the first groups, so only what hands on a part of one comes along. A visitor needs no other.
+      if (last < 2 && !handsOn) continue;
+      groupOf.set(file, handsOn ? order[last] : order.at(-1));
+      joined = true;
+    }
+  }
+
+  // A file of a group that is loaded by import() is asked for through the group: else it gets a file that hands it on.
+  const lazy = /import\("\.\/([\w-]+\.js)"\)/g;
+  const asked = new Map(order.map((group) => [group, new Set()]));
+  for (const file of files.keys()) {
+    if (!file.endsWith('.js')) continue;
+    for (const [, next] of readFileSync(`${folder}/${file}`, 'utf8').matchAll(lazy)) {
+      asked.get(groupOf.get(next))?.add(next);
+    }
+  }
+  const nameOf = (file) => file.replace(/\W/g, '_');
+  const plugin = {
+    name: 'groups',
+    resolveId: (id) => (id.startsWith('group:') ? { id: `${folder}/${id.slice(6)}.group` } : undefined),
+    load(id) {
+      const [, group] = /(\w+)\.group$/.exec(id) ?? [];
+      if (!group) return undefined;
+      const members = [...asked.get(group)];
+      return [
+        ...members.map((file) => `import * as ${nameOf(file)} from './${file}';`),
+        `export { ${members.map(nameOf).join(', ')} };`,
+      ].join('\n');
+    },
+    transform: (code) =>
+      code.replace(lazy, (all, file) => {
+        const group = groupOf.get(file);
+        return group ? `import("group:${group}").then((group) => group.${nameOf(file)})` : all;
+      }),
+  };
+
+  const build = await rolldown({
+    input: `${folder}/${main}`,
+    plugins: [plugin],
+    // Its order is part of how the app works, and nothing is left to be shaken off.
+    treeshake: false,
+    logLevel: 'warn',
+  });
+  const { output } = await build.generate({
+    format: 'esm',
+    minify: true,
+    hashCharacters: 'base36',
+    entryFileNames: 'main-[hash].js',
+    chunkFileNames: 'chunk-[hash].js',
+    codeSplitting: {
+      groups: order.map((group, index) => ({
+        name: group,
+        priority: order.length - index,
+        test: (id) => groupOf.get(basename(id)) === group || id.endsWith(`/${group}.group`),
+      })),
+    },
+  });
+
+  for (const file of readdirSync(folder))
+    if (/^(chunk|main)-\w+\.js$/.test(file)) rmSync(`${folder}/${file}`);
+  for (const { fileName, code } of output) writeFileSync(`${folder}/${fileName}`, code);
+  rmSync(`${folder}/stats.json`);
+  const entry = output.find(({ isEntry }) => isEntry);
+  const links = entry.imports.map((file) => `<link rel="modulepreload" href="${file}">`).join('');
+  const page = readFileSync(`${folder}/index.html`, 'utf8')
+    .replace(/<link rel="modulepreload"[^>]*>/g, '')
+    .replace(main, entry.fileName)
+    .replace('</head>', `${links}</head>`);
+  writeFileSync(`${folder}/index.html`, page);
+}
