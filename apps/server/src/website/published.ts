@@ -94,7 +94,7 @@ export class PublishedSite {
   }
 
   private listsEvents(path: string): boolean {
-    const isPart = /^partials\/(home(Upcoming|Results)|(team|comp)\/fixtures\/.*)\.ejs$/.test(path);
+    const isPart = /^partials\/(promoFeed|home(Upcoming|Results)|(team|comp)\/fixtures\/.*)\.ejs$/.test(path);
     return isPart || !!this.files.get(path)?.includes(' caldata=');
   }
 

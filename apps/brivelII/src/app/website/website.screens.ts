@@ -16,6 +16,7 @@ import type {
   SitePage,
   SiteSettings,
   Sponsor,
+  WebsiteFeature,
 } from '@common/wire/website';
 import type { BehaviorSubject } from 'rxjs';
 import type { BlockType } from './data/blocks';
@@ -198,3 +199,11 @@ export const requestFeature: Modal<
   },
   boolean
 > = () => import('./pages/request-feature.page').then((m) => m.RequestFeatureComponent);
+
+/** Decides on an item of the featured reel, and saves it. */
+export const reelItem: Modal<{ reel: WebsiteFeature }, WebsiteFeature> = () =>
+  import('./pages/reel-item.page').then((m) => m.ReelItemComponent);
+
+/** Turns a request to be featured down. Closes with whether that was done. */
+export const denyFeature: Modal<{ reel: WebsiteFeature; currentUser: CurrentUser }, true> = () =>
+  import('./pages/deny-feature.page').then((m) => m.DenyFeatureComponent);

@@ -38,6 +38,14 @@ export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
   },
   DIY_PAGE: diyPage,
   DIY_PAGE_MOBILE: diyPage,
+  FEATURED_REEL: {
+    title: 'siteTutorial.reel.title',
+    steps: [
+      { svg: 'site-pages.svg', description: 'siteTutorial.reel.requests', calloutPOS: 'center' },
+      { svg: 'site-pages.svg', description: 'siteTutorial.reel.default', calloutPOS: 'center' },
+      { svg: 'site-publish.svg', description: 'siteTutorial.reel.update', calloutPOS: 'right' },
+    ],
+  },
   ADD_SPONSORS: {
     title: 'siteTutorial.sponsors.title',
     steps: [

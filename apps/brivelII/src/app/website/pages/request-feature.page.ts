@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -28,6 +29,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   private readonly promotes = inject(PromoteService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
+  private readonly utils = inject(EventFixtureUtilsService);
 
   readonly event = input<EventFixture>();
   readonly eventContactlabels = input<ContactLabel[]>();
@@ -35,12 +37,14 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
 
+  private readonly team = computed(() =>
+    this.event()?.eventType === 'Fixture' ? this.eventContactlabels()?.[0] : undefined,
+  );
   protected readonly understand = signal(true);
   protected readonly title = linkedSignal(() => {
     const event = this.event();
     if (!event) return this.page()?.title ?? '';
-    const team = event.eventType === 'Fixture' ? this.eventContactlabels()?.[0]?.name : undefined;
-    return [team, event.title].filter(Boolean).join(' ');
+    return [this.team()?.name, event.title].filter(Boolean).join(' ');
   });
   protected readonly subtext = linkedSignal(() => (this.event() ? '' : (this.page()?.description ?? '')));
   protected readonly cta = linkedSignal<string>(() => (this.event() ? '' : 'Read more'));
@@ -50,7 +54,8 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
     const [event, page] = [this.event(), this.page()];
     if (event) {
       const pageUrl = `/events/event/${event.eventFixtureId}`;
-      return { contentType: 'EventFixture' as const, pageUrl, imageUrl: '' };
+      const overideImageUrl = this.utils.calcBackgroundImage(event, this.team());
+      return { contentType: 'EventFixture' as const, pageUrl, imageUrl: '', overideImageUrl };
     }
     const isReport = page?.data.tags?.some(({ tagTitle }) => tagTitle === 'Match Report');
     const contentType = isReport ? ('matchReport' as const) : ('article' as const);

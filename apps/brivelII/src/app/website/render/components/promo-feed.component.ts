@@ -1,5 +1,7 @@
 import { Component, inject, signal } from '@angular/core';
+import { isPublicPage } from '@common/site-pages';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
+import { featurePicture, featuresIn, REEL } from '../../data/featured';
 import { PromoteService } from '../../data/promote.service';
 import { plainAddress } from '../../data/site-links';
 import { WebPagesService } from '../../data/web-pages.service';
@@ -47,22 +49,21 @@ export class PromoFeedComponent extends SitePartComponent {
       this.features.findFeatures(true),
       loaded(this.pages.getViewAllPages(), 'The list of pages'),
     ]);
-    const isStanding = ({ defaultOrderIndex = -1 }: WebsiteFeature) => defaultOrderIndex > -1;
-    const standing = all
-      .filter(isStanding)
-      .sort((one, other) => (one.defaultOrderIndex ?? 0) - (other.defaultOrderIndex ?? 0));
-    const shown = [...active.filter((feature) => !isStanding(feature)), ...standing].slice(0, 5);
     const find = (url: string) => pages.find((page) => plainAddress(page.url) === plainAddress(url));
-    this.reels.set(shown.map((feature) => this.reel(feature, find(feature.pageUrl))));
+    const shown = [...featuresIn('live', active), ...featuresIn('default', all)]
+      .map((feature) => ({ feature, page: find(feature.pageUrl) }))
+      .filter(({ page }) => !page || isPublicPage(page))
+      .slice(0, REEL);
+    this.reels.set(shown.map(({ feature, page }) => this.reel(feature, page)));
   }
 
   private reel(feature: WebsiteFeature, page: SitePage | undefined): Reel {
-    const own = feature.overideImageUrl || feature.imageUrl || page?.bannerImageUrl;
+    const picture = featurePicture(feature, page, this.siteSettings().defaultHeaderImage);
     return {
       title: feature.title || page?.title || '',
       subtext: feature.subtext ?? page?.description ?? '',
       href: pageAddress(feature.pageUrl),
-      picture: cssPicture(own || this.siteSettings().defaultHeaderImage),
+      picture: cssPicture(picture),
     };
   }
 }

@@ -1,0 +1,90 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ionic } from '@app/shared/ionic';
+import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import type { WebsiteFeature } from '@common/wire/website';
+import { TranslatePipe } from '@ngx-translate/core';
+import { of, switchMap } from 'rxjs';
+import { featurePicture, stateOf } from '../data/featured';
+import { plainAddress } from '../data/site-links';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { WebPagesService } from '../data/web-pages.service';
+
+/** A featured item on one line: its picture and title, who asked for it, and until when it stands. */
+@Component({
+  selector: 'app-reel-row',
+  imports: [ionic, DateTimePipe, StoreImageDirective, TranslatePipe],
+  template: `
+    <ion-item button [detail]="false">
+      <ng-content select="[slot=start]" ngProjectAs="[slot=start]" />
+      <span class="picture" [appStoreImage]="picture()"></span>
+      <ion-label class="clip">
+        <h3 class="clip">{{ reel().title }}</h3>
+        @switch (state()) {
+          @case ('default') {
+            <p class="clip">{{ reel().subtext }}</p>
+          }
+          @case ('live') {
+            <p>
+              {{ 'website.reels.until' | translate: { time: reel().expiry | dateTime: 'toFormat' : times } }}
+            </p>
+          }
+          @case ('expired') {
+            <p>
+              {{ 'website.reels.ended' | translate: { time: reel().expiry | dateTime: 'toFormat' : times } }}
+            </p>
+          }
+          @case ('denied') {
+            <p>
+              {{
+                'website.reels.refused' | translate: { time: reel().denied | dateTime: 'toFormat' : times }
+              }}
+            </p>
+          }
+        }
+        @if (state() !== 'default') {
+          @if (contact(); as contact) {
+            <p class="clip">
+              {{ 'website.reels.from' | translate: { name: contact.firstName + ' ' + contact.lastName } }}
+            </p>
+          }
+        }
+      </ion-label>
+      <ng-content />
+    </ion-item>
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+    .picture {
+      flex: none;
+      inline-size: 72px;
+      block-size: 48px;
+      margin-inline-end: var(--space-3);
+      border-radius: var(--space-2);
+      background: var(--line) center / cover;
+    }
+  `,
+})
+export class ReelRowComponent {
+  private readonly book = inject(AddressBookService);
+
+  readonly reel = input.required<WebsiteFeature>();
+
+  protected readonly times = 'HH:mm, d MMM yy';
+  protected readonly state = computed(() => stateOf(this.reel()));
+  private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
+  private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
+  protected readonly picture = computed(() => {
+    const url = plainAddress(this.reel().pageUrl);
+    const page = this.pages()?.find((one) => plainAddress(one.url) === url);
+    return featurePicture(this.reel(), page, this.settings()?.defaultHeaderImage);
+  });
+  private readonly asker = computed(() => this.reel().userAccountId);
+  protected readonly contact = toSignal(
+    toObservable(this.asker).pipe(switchMap((id) => (id > 0 ? this.book.getContact(id) : of(undefined)))),
+  );
+}

@@ -1,0 +1,34 @@
+import type { WebsiteFeature } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { featurePicture, featuresIn } from './featured';
+
+const [hour, now] = [3_600_000, Date.now()];
+const feature = (title: string, changed: Partial<WebsiteFeature> = {}) =>
+  ({ title, requested: now, activated: -1, denied: -1, expiry: -1, ...changed }) as WebsiteFeature;
+
+it('tells what is live from what is asked for, over, refused, or always there', () => {
+  const features = [
+    feature('asked'),
+    feature('second', { activated: now, expiry: now + hour }),
+    feature('first', { activated: now - hour, expiry: now + hour }),
+    feature('over', { activated: now - hour, expiry: now - 1 }),
+    feature('refused', { denied: now }),
+    feature('standing below', { defaultOrderIndex: 1, activated: now }),
+    feature('standing', { defaultOrderIndex: 0 }),
+  ];
+  const titles = (state: Parameters<typeof featuresIn>[0]) =>
+    featuresIn(state, features).map(({ title }) => title);
+  expect(titles('live')).toEqual(['first', 'second']);
+  expect(titles('requested')).toEqual(['asked']);
+  expect(titles('expired')).toEqual(['over']);
+  expect(titles('denied')).toEqual(['refused']);
+  expect(titles('default')).toEqual(['standing', 'standing below']);
+});
+
+it('shows the picture that the page has now, and else that of the site', () => {
+  const asked = { imageUrl: 'then.png' };
+  expect(featurePicture(asked, { bannerImageUrl: 'now.png' }, 'site.png')).toBe('now.png');
+  expect(featurePicture(asked, { bannerImageUrl: '' }, 'site.png')).toBe('site.png');
+  expect(featurePicture(asked, undefined, 'site.png')).toBe('then.png');
+  expect(featurePicture({ ...asked, overideImageUrl: 'match.png' }, undefined, undefined)).toBe('match.png');
+});

@@ -1,0 +1,44 @@
+import type { SitePage, WebsiteFeature } from '@common/wire/website';
+
+/** The first page has room for these. */
+export const REEL = 5;
+
+export type FeatureState = 'default' | 'live' | 'expired' | 'denied' | 'requested';
+
+type Dates = Pick<WebsiteFeature, 'defaultOrderIndex' | 'activated' | 'denied' | 'expiry'>;
+
+export function stateOf(feature: Dates, now = Date.now()): FeatureState {
+  const { defaultOrderIndex = -1, activated, denied, expiry } = feature;
+  // They have no end, and may never have been asked for.
+  if (defaultOrderIndex > -1) return 'default';
+  if (denied > -1) return 'denied';
+  if (activated < 0) return 'requested';
+  return expiry > now ? 'live' : 'expired';
+}
+
+/** Those of one state, in the order in which they are shown. */
+export function featuresIn<Feature extends WebsiteFeature>(
+  state: FeatureState,
+  features: readonly Feature[],
+): Feature[] {
+  const order: Record<FeatureState, (feature: Feature) => number> = {
+    default: ({ defaultOrderIndex = 0 }) => defaultOrderIndex,
+    live: ({ activated }) => activated,
+    requested: ({ requested }) => requested,
+    expired: ({ expiry }) => -expiry,
+    denied: ({ denied }) => -denied,
+  };
+  const place = order[state];
+  return features
+    .filter((feature) => stateOf(feature) === state)
+    .sort((one, other) => place(one) - place(other));
+}
+
+/** Of an event its own, else that of the page as it is now. */
+export function featurePicture(
+  { overideImageUrl, imageUrl }: Pick<WebsiteFeature, 'overideImageUrl' | 'imageUrl'>,
+  page: Pick<SitePage, 'bannerImageUrl'> | undefined,
+  defaultHeaderImage: string | undefined,
+): string {
+  return overideImageUrl || (page ? page.bannerImageUrl : imageUrl) || defaultHeaderImage || '';
+}

@@ -1,0 +1,153 @@
+import { Component, inject, input, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ConversationMessage } from '@common/wire/chats';
+import type { CurrentUser } from '@common/wire/session';
+import type { WebsiteFeature } from '@common/wire/website';
+import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
+import { PromoteService } from '../data/promote.service';
+
+/** Turns down what a member wanted to see featured, and then offers to tell them why. */
+@Component({
+  selector: 'app-deny-feature',
+  imports: [ionic, ContactRowComponent, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title
+          ><h1 class="clip">{{ 'website.reels.deny.title' | translate }}</h1></ion-title
+        >
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      @if (denied()) {
+        <h2>{{ 'website.reels.deny.feedback' | translate }}</h2>
+        @if (contact(); as contact) {
+          <p>
+            {{ 'website.reels.deny.why' | translate: { name: contact.firstName + ' ' + contact.lastName } }}
+          </p>
+        }
+      } @else {
+        <h2>{{ 'website.sure' | translate }}</h2>
+      }
+      @if (contact(); as contact) {
+        <ion-list [inert]="!denied()">
+          <app-contact [contact]="contact" [noTeams]="true" [button]="false" />
+          <ion-item>
+            <ion-label>{{ 'website.reels.deny.message' | translate: { title: reel().title } }}</ion-label>
+          </ion-item>
+        </ion-list>
+      }
+      @if (denied()) {
+        <ion-textarea
+          autoGrow
+          labelPlacement="stacked"
+          [label]="'website.reels.deny.reason' | translate"
+          [value]="text()"
+          (ionInput)="text.set($event.detail.value ?? '')"
+        />
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (denied()) {
+          <ion-button expand="block" [disabled]="sendMessage.running()" (click)="sendMessage.run(text())">{{
+            'Send' | translate
+          }}</ion-button>
+        } @else {
+          <div>
+            <ion-button fill="outline" (click)="leave()">{{ 'No' | translate }}</ion-button>
+            <ion-button [disabled]="denyRequest.running()" (click)="denyRequest.run()">{{
+              'Yes' | translate
+            }}</ion-button>
+          </div>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+    [inert] {
+      opacity: 0.5;
+    }
+    ion-toolbar div {
+      display: flex;
+      gap: var(--space-2);
+    }
+    ion-toolbar ion-button {
+      flex: 1;
+    }
+  `,
+})
+export class DenyFeatureComponent extends ModalScreen<true> {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly language = inject(LanguageService);
+  private readonly promotes = inject(PromoteService);
+
+  readonly reel = input.required<WebsiteFeature>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly denied = signal(false);
+  protected readonly text = signal('');
+  protected readonly contact = toSignal(
+    toObservable(this.reel).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
+  );
+
+  constructor() {
+    super();
+  }
+
+  protected readonly denyRequest = new Task(async () => {
+    const managerId = this.currentUser().userAccountId;
+    await this.promotes.requestFeature({ ...this.reel(), denied: Date.now(), managerId });
+    this.denied.set(true);
+  });
+
+  protected readonly sendMessage = new Task(async (text: string) => {
+    const { userAccountId } = this.currentUser();
+    const { userAccountId: asker, title } = this.reel();
+    if (asker === userAccountId) {
+      const alert = await this.alerts.create({
+        header: 'events.detail.messageError',
+        message: 'events.detail.sorryCantMessageYourself',
+        buttons: [{ text: 'events.detail.ok', role: 'cancel' }],
+      });
+      return alert.present();
+    }
+    const now = Date.now();
+    const heading = this.language.text('website.reels.deny.heading');
+    const refusal = this.language.text('website.reels.deny.sent', { title });
+    const message: ConversationMessage = {
+      message: `<strong>${heading}</strong><br/>${escapeMarkup(`${refusal} ${text}`)}`,
+      ...{ sentLocal: now, localId: now, sentTimestamp: now },
+      ...{ pinMessage: false, statusMessage: false, attachments: [] },
+      ...{ conversationId: -1, conversationMessageId: 0, previousMessageId: 0 },
+      ...{ userAccountId, conversationUserId: -1 },
+    };
+    await this.chats.sendMessageMkII(message, undefined, true, true, [asker]);
+    await this.leave();
+  });
+
+  protected async leave(): Promise<void> {
+    await this.close(this.denied() || undefined);
+  }
+}

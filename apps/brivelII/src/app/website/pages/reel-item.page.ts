@@ -1,0 +1,111 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { WebsiteFeature } from '@common/wire/website';
+import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
+import { featuresIn, stateOf } from '../data/featured';
+import { PromoteService } from '../data/promote.service';
+import { denyFeature } from '../website.screens';
+
+const DAY = 'yyyy-MM-dd';
+
+/** Decides on an item of the featured reel: its words, and until when it stands. It saves by itself. */
+@Component({
+  selector: 'app-reel-item',
+  imports: [ionic, ContactRowComponent, TranslatePipe],
+  templateUrl: './reel-item.page.html',
+  styles: `
+    .until {
+      display: grid;
+      grid-template-columns: 3fr 2fr;
+      gap: var(--space-3);
+    }
+    .message {
+      white-space: pre-line;
+      overflow-wrap: anywhere;
+    }
+    ion-toolbar div {
+      display: flex;
+      gap: var(--space-2);
+    }
+    ion-toolbar ion-button {
+      flex: 1;
+    }
+  `,
+})
+export class ReelItemComponent extends ModalScreen<WebsiteFeature> {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+  private readonly modals = inject(ModalService);
+  private readonly promotes = inject(PromoteService);
+
+  readonly reel = input.required<WebsiteFeature>();
+
+  protected readonly state = computed(() => stateOf(this.reel()));
+  protected readonly isNew = computed(() => this.reel().websiteFeatureId < 1);
+  protected readonly contact = toSignal(
+    toObservable(this.reel).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
+  );
+  protected readonly title = linkedSignal(() => this.reel().title);
+  protected readonly subtext = linkedSignal(() => this.reel().subtext ?? '');
+  /** In the club's time. What is over needs a new end. */
+  protected readonly expiryDay = linkedSignal(() =>
+    this.state() === 'live' ? this.dates.toFormat(this.reel().expiry, DAY) : '',
+  );
+  protected readonly expiryTime = linkedSignal(() =>
+    this.state() === 'live' ? this.dates.toFormat(this.reel().expiry, 'HH:mm') : '23:59',
+  );
+  protected readonly today = this.dates.toFormat(Date.now(), DAY);
+  protected readonly makeActiveImmediately = signal(false);
+  protected readonly hasChanges = signal(false);
+  private readonly expiry = computed(() => {
+    if (this.state() === 'default') return -1;
+    const end = this.dates.fromFormat(`${this.expiryDay()} ${this.expiryTime()}`, `${DAY} HH:mm`);
+    return end.isValid ? end.toMillis() : 0;
+  });
+  protected readonly isOver = computed(() => !!this.expiryDay() && this.expiry() < Date.now());
+  protected readonly isReady = computed(
+    () => !!this.title().trim() && (this.state() === 'default' || (!!this.expiryDay() && !this.isOver())),
+  );
+
+  constructor() {
+    super();
+  }
+
+  protected readonly confirmRequest = new Task(async () => {
+    const reel = this.reel();
+    const activated = this.state() === 'live' ? reel.activated : await this.turn();
+    const words = { title: this.title().trim(), subtext: this.subtext().trim() };
+    await this.save({ ...reel, ...words, activated, denied: -1, expiry: this.expiry() });
+  });
+
+  protected async declineRequest(): Promise<void> {
+    const inputs = { reel: this.reel(), currentUser: this.account.getCurrentUser() };
+    const look = { id: 'requested-item-decline' };
+    if (await this.modals.open(denyFeature, inputs, look)) await this.close();
+  }
+
+  /** It counts as expired from now on. */
+  protected readonly remove = new Task(() => this.save({ ...this.reel(), expiry: Date.now() }));
+
+  /** Those that went live first stand first: at once means before all of them. */
+  private async turn(): Promise<number> {
+    if (!this.makeActiveImmediately()) return Date.now();
+    const [first] = featuresIn('live', await this.promotes.findFeatures(false));
+    return first ? first.activated - 1 : Date.now();
+  }
+
+  private async save(reel: WebsiteFeature): Promise<void> {
+    const managerId = this.account.getCurrentUser().userAccountId;
+    await this.close(await this.promotes.requestFeature({ ...reel, managerId }));
+  }
+}

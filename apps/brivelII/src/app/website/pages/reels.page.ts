@@ -1,0 +1,156 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, type OnInit, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { WebsiteFeature } from '@common/wire/website';
+import type { ReorderEndCustomEvent } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ReelRowComponent } from '../components/reel-row.component';
+import { featuresIn, type FeatureState, REEL } from '../data/featured';
+import { PromoteService } from '../data/promote.service';
+import { PublishService } from '../data/publish.service';
+import { SiteTourService } from '../data/site-tour.service';
+import { pageFinder, reelItem } from '../website.screens';
+
+type Tab = 'active' | 'default' | 'requests';
+
+/** What the first page of the website features: what members asked for, and what stands there otherwise. */
+@Component({
+  selector: 'app-reels',
+  imports: [ionic, NgTemplateOutlet, ReelRowComponent, StandardHeaderComponent, TranslatePipe],
+  templateUrl: './reels.page.html',
+  styles: `
+    ion-segment-button span {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+    }
+    summary {
+      min-block-size: var(--touch);
+      padding-block: var(--space-3);
+      color: var(--ink-soft);
+      cursor: pointer;
+    }
+  `,
+})
+export class ReelsPage implements OnInit {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly info = inject(MoreInfoService);
+  private readonly modals = inject(ModalService);
+  private readonly promotes = inject(PromoteService);
+  private readonly publishing = inject(PublishService);
+  private readonly tours = inject(SiteTourService);
+
+  protected readonly room = REEL;
+  protected readonly tabs: Tab[] = ['active', 'default', 'requests'];
+  protected readonly tab = signal<Tab>('active');
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly features = resource({
+    params: () => this.club().club || undefined,
+    loader: async () => {
+      const features = await this.promotes.findFeatures(false);
+      // The rows show their names as soon as they are known.
+      for (const id of new Set(features.map(({ userAccountId }) => userAccountId))) {
+        void this.book.getMissingContact(id);
+      }
+      return features;
+    },
+  });
+  protected readonly active = this.those('live');
+  protected readonly expired = this.those('expired');
+  protected readonly defaults = this.those('default');
+  protected readonly requests = this.those('requested');
+  protected readonly denied = this.those('denied');
+
+  ngOnInit(): void {
+    this.showTutorial(false);
+  }
+
+  protected showTutorial(force: boolean): void {
+    void this.tours.show('FEATURED_REEL', 'seenFeaturedReel', force);
+  }
+
+  protected changeTabs(name: unknown): void {
+    const tab = this.tabs.find((one) => one === name);
+    if (tab) this.tab.set(tab);
+  }
+
+  protected async showDetailedInfo(reel: WebsiteFeature): Promise<void> {
+    await this.modals.open(reelItem, { reel }, { id: 'requested-item', cssClass: 'requested-item' });
+    this.features.reload();
+  }
+
+  /** One of the site's pages, for a time or always. */
+  protected async featurePage(isDefault: boolean): Promise<void> {
+    const page = await this.modals.open(
+      pageFinder,
+      {},
+      { id: 'page-finder', cssClass: 'modal-fullscreen-center' },
+    );
+    if (!page) return;
+    const { userAccountId } = this.account.getCurrentUser();
+    const reel: WebsiteFeature = {
+      websiteFeatureId: -1,
+      dravoVoucherId: this.club().dravoVoucherId,
+      ...{ userAccountId, managerId: userAccountId, requested: Date.now() },
+      ...{ title: page.title, subtext: page.description, message: '' },
+      ...{ contentType: 'article', pageUrl: page.url, imageUrl: page.bannerImageUrl ?? '' },
+      ...{ activated: -1, denied: -1, expiry: -1 },
+      defaultOrderIndex: isDefault ? 1 + Math.max(-1, ...this.defaults().map(placeOf)) : -1,
+    };
+    await this.showDetailedInfo(reel);
+  }
+
+  protected doReorder({ detail }: ReorderEndCustomEvent): void {
+    const ordered = detail.complete([...this.defaults()]) as WebsiteFeature[];
+    void this.saving.run(
+      ordered.flatMap((reel, place) =>
+        placeOf(reel) === place ? [] : [{ ...reel, defaultOrderIndex: place }],
+      ),
+    );
+  }
+
+  /** It lies among the expired ones from then on. */
+  protected deleteDefault(reel: WebsiteFeature): void {
+    const now = Date.now();
+    void this.saving.run([
+      { ...reel, defaultOrderIndex: -1, denied: -1, activated: reel.requested, expiry: now },
+    ]);
+  }
+
+  protected readonly saving = new Task(async (changed: WebsiteFeature[]) => {
+    const before = this.features.value() ?? [];
+    const find = (id: number) => changed.find(({ websiteFeatureId }) => websiteFeatureId === id);
+    this.features.set(before.map((reel) => find(reel.websiteFeatureId) ?? reel));
+    try {
+      for (const reel of changed) await this.promotes.requestFeature(reel);
+    } catch (error) {
+      this.features.reload();
+      throw error;
+    }
+  });
+
+  protected async republishReel(): Promise<void> {
+    await this.publishing.publishUnqiuePartial('partials%2FpromoFeed.ejs');
+  }
+
+  protected showMoreInfo(tap: Event): void {
+    const heading = 'website.reels.queued';
+    void this.info.moreInfo(tap, { heading, message: 'website.reels.queuedMore' });
+  }
+
+  private those(state: FeatureState) {
+    return computed(() => featuresIn(state, this.features.value() ?? []));
+  }
+}
+
+const placeOf = ({ defaultOrderIndex = -1 }: WebsiteFeature) => defaultOrderIndex;

@@ -1,0 +1,66 @@
+import type { Locator, Page } from '@playwright/test';
+import { sitesOf } from '../../apps/server/src/website/demo';
+import { expect, test } from '../journey';
+
+const late = { timeout: 60_000 };
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+type World = Parameters<typeof sitesOf>[0];
+
+/** What Noor would like to see on the first page. */
+function ask(world: World): void {
+  const { features } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const websiteFeatureId = world.nextId('websiteFeature');
+  const [known] = features.values();
+  features.set(websiteFeatureId, {
+    ...known!,
+    websiteFeatureId,
+    userAccountId: world.personNamed('Noor Haddad').userAccountId,
+    title: 'Cake sale & <b>more</b>',
+    message: 'We need buyers!',
+    requested: Date.now(),
+    ...{ activated: -1, expiry: -1, denied: -1, defaultOrderIndex: -1 },
+  });
+}
+
+async function openRequest(page: Page): Promise<Locator> {
+  await page.goto('/app/website/reels', late);
+  await page.locator('ion-modal#siteTutorial').getByRole('button', { name: 'Close' }).click(late);
+  await page.locator('ion-segment-button').filter({ hasText: 'Requests' }).click();
+  await expect(page.getByText('From Noor Haddad')).toBeVisible();
+  await page.getByText('Cake sale').click();
+  return page.locator('app-reel-item');
+}
+
+test('a webmaster features what a member asked for, and visitors see it first', async ({ page, server }) => {
+  test.slow();
+  ask(server.world);
+  const item = await openRequest(page);
+  await expect(item.getByText('We need buyers!')).toBeVisible();
+  const approve = item.getByRole('button', { name: 'Approve' });
+  await expect(approve).toBeDisabled();
+  await item.getByLabel('Day').fill('2030-01-01');
+  await approve.click();
+  await expect(item).toHaveCount(0);
+  await page.locator('ion-segment-button').filter({ hasText: 'Active' }).click();
+  await expect(page.locator('app-reel-row').first()).toContainText('Cake sale');
+  await page.getByRole('button', { name: 'Update reel' }).click();
+  const site = async () => (await page.request.get('/sites/saltmarsh/')).text();
+  await expect.poll(site, late).toContain('Cake sale &amp; &lt;b&gt;more');
+});
+
+test('a webmaster declines, and tells the member why', async ({ page, server }) => {
+  test.slow();
+  ask(server.world);
+  const item = await openRequest(page);
+  await item.getByRole('button', { name: 'Decline' }).click();
+  const deny = page.locator('app-deny-feature');
+  await deny.getByRole('button', { name: 'Yes' }).click();
+  await deny.getByLabel('Why').fill('It was <i>last</i> week.');
+  await deny.getByRole('button', { name: 'Send' }).click();
+  await expect(deny).toHaveCount(0);
+  await expect(item).toHaveCount(0);
+  await page.getByText('Declined requests').click();
+  await expect(page.getByText('Cake sale')).toBeVisible();
+});
