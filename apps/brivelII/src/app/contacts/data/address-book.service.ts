@@ -116,7 +116,7 @@ export class AddressBookService extends AddressBook {
     if (!answer) return false;
     const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const deleted = { ...known, deleted: Date.now() };
-    await this.stored.merge([deleted]);
+    await this.everybody.change([deleted]);
     return deleted;
   }
 

@@ -19,12 +19,12 @@ import {
   map,
   merge,
   type Observable,
-  of,
   race,
   Subject,
   throttleTime,
   timer,
 } from 'rxjs';
+import { ClubMembersService } from './club-members.service';
 import { StoredContactsService } from './stored-contacts.service';
 
 /** A second sync within this time would bring nothing. */
@@ -46,6 +46,7 @@ export abstract class AddressBook {
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
   protected readonly stored = inject(StoredContactsService);
+  protected readonly everybody = inject(ClubMembersService);
   private readonly publishing = inject(EventPublishService);
 
   /** The start of the app, from which others count, too. `ready` is when the first sync of changes began. */
@@ -70,8 +71,8 @@ export abstract class AddressBook {
   /** The club's record, when a sync brought a newer one. */
   readonly updatedClub: Observable<ClubRecord | undefined> = this.clubUpdate;
 
-  /** All members, once the payment centre has loaded them; looked through after the address book. */
-  linkToAllMembers?: BehaviorSubject<Contact[] | undefined>;
+  /** Everybody, once an administrator has loaded them; looked through after the address book. */
+  readonly linkToAllMembers = this.everybody.members;
   /** When the last sync that was answered was sent; -1 for never. */
   lastSyncTime = -1;
 
@@ -101,9 +102,9 @@ export abstract class AddressBook {
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.quietly(this.mergeArrived()));
     this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
-    merge(this.wss.pushes('acceptedUser'), this.wss.pushes('activateUser')).subscribe(({ contact }) =>
-      this.pushContactsToMerge([contact]),
-    );
+    merge(this.wss.pushes('acceptedUser'), this.wss.pushes('activateUser'))
+      .pipe(filter(({ contact }) => !!this.stored.get(contact.userAccountId)))
+      .subscribe(({ contact }) => this.pushContactsToMerge([contact]));
   }
 
   get currentClub(): ClubRecord {
@@ -143,8 +144,7 @@ export abstract class AddressBook {
 
   /** The contact, now and after every change; looked up in the given list, too. */
   getContact(userAccountId: number, members?: Contact[]): Observable<Contact | undefined> {
-    const all = this.linkToAllMembers ?? of(undefined);
-    return combineLatest([this.viewAddressBook, all]).pipe(
+    return combineLatest([this.viewAddressBook, this.linkToAllMembers]).pipe(
       map(() => this.find(userAccountId, members)),
       distinctUntilChanged(),
     );
@@ -177,7 +177,7 @@ export abstract class AddressBook {
   }
 
   updateContact(contact: Contact): Promise<void> {
-    return this.stored.replace(contact);
+    return this.everybody.replace(contact);
   }
 
   /** Changes the labels on which a member is. Who isn't known yet is asked for, and comes with them. */
@@ -186,7 +186,7 @@ export abstract class AddressBook {
     change: (places: AddressLabel[]) => AddressLabel[],
   ): Promise<void> {
     if (!this.getContactSync(userAccountId)) return;
-    await this.stored.change(userAccountId, (contact) => ({
+    await this.everybody.edit(userAccountId, (contact) => ({
       ...contact,
       addressLabels: change(contact.addressLabels),
       lastEditedTimestamp: Date.now(),
@@ -195,7 +195,7 @@ export abstract class AddressBook {
 
   /** Shows a new portrait: pass the contact with its new `portraitSource`. */
   profilePictureUpdate(contact: Contact): Promise<void> {
-    return this.stored.replace({ ...contact, localPortraitSource: undefined, hasProfileImage: true });
+    return this.everybody.replace({ ...contact, localPortraitSource: undefined, hasProfileImage: true });
   }
 
   /** Stands in for people whose data was erased. */
@@ -257,7 +257,7 @@ export abstract class AddressBook {
     return (
       this.stored.get(userAccountId) ??
       members?.find(isAsked) ??
-      this.linkToAllMembers?.value?.find(isAsked) ??
+      this.everybody.list?.find(isAsked) ??
       this.strangers.value?.get(userAccountId)
     );
   }
@@ -296,7 +296,7 @@ export abstract class AddressBook {
     const contacts = [...this.arrived.values()];
     this.arrived.clear();
     if (!contacts.length) return;
-    await this.stored.merge(contacts);
+    await this.everybody.change(contacts);
     const strangers = contacts.filter(({ userAccountId }) => !this.stored.get(userAccountId));
     if (strangers.length) {
       const known = [...(this.strangers.value ?? [])];
@@ -366,7 +366,7 @@ export abstract class AddressBook {
         this.user.updateClub(updatedClub, this.currentClub.club);
         this.clubUpdate.next(updatedClub);
       }
-      await this.stored.merge(contacts);
+      await this.everybody.change(contacts);
       this.ready.next(true);
       this.fullReady.next(true);
       this.complete.next(true);

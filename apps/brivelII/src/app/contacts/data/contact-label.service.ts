@@ -218,8 +218,9 @@ export class ContactLabelService extends ContactLabels {
   }
 
   private waitingInBook(member?: Contact | CurrentUser): Observable<Contact[]> {
-    const all: Observable<Contact[] | undefined> =
-      (member?.voucherAdministrator && this.book.linkToAllMembers) || of(undefined);
+    const all: Observable<Contact[] | undefined> = member?.voucherAdministrator
+      ? this.book.linkToAllMembers
+      : of(undefined);
     return defer(async () => {
       if (Date.now() - this.book.lastSyncTime > 5000) {
         const late = new Promise((resolve) => setTimeout(resolve, 3000));

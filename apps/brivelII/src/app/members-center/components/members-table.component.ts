@@ -305,16 +305,6 @@ export class MembersTableComponent implements OnInit {
     const tool = memberTools.find(({ action }) => action === message.action);
     if (tool) await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
     if (message.action === 'clearSelection') table.selected.set(0);
-    if (message.action === 'contactUpdated' || message.action === 'deletedContact')
-      table.push(message.contact);
-    if (message.action === 'addressNotesUpdated') {
-      const member = table.byId().get(message.userAccountId);
-      if (member) table.push({ ...member, address: { ...member.address, notes: message.notes } });
-    }
-    if (message.action === 'addressLabelsUpdated') {
-      const member = table.byId().get(message.userAccountId);
-      if (member) table.push({ ...member, addressLabels: message.addressLabels });
-    }
   }
 
   /** What stands in a column without a look of its own. */

@@ -1,8 +1,8 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { MembersService } from '@app/contacts/data/members.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
@@ -11,7 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
@@ -35,9 +35,6 @@ export interface PageWithColumns {
   setColumns: (columns: CentreColumns) => void;
 }
 
-/** A request for all members that was never answered stands in nobody's way after this time. */
-const PATIENCE = 10_000;
-
 /** What the tables of all members have in common, and how they talk with the page in the pane beside them. */
 @Injectable({ providedIn: 'root' })
 export class PaymentCenterService {
@@ -46,9 +43,9 @@ export class PaymentCenterService {
   private readonly attributes = inject(UserAttributesService);
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
+  private readonly everybody = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
-  private readonly members = inject(MembersService);
   private readonly modals = inject(ModalService);
   private readonly notifications = inject(NotificationService);
   private readonly people = inject(ContactUtilsService);
@@ -64,11 +61,7 @@ export class PaymentCenterService {
   /** False while picked teams wait to be saved. */
   selectionManagerHasNotPending = true;
 
-  /** Those of the club whose membership ended are among them. */
-  private readonly allClubsMembers = this.clubs.hold<Contact[]>();
-  /** The last time nobody came. */
-  readonly membersFailed = signal(false);
-  private readonly asked = this.clubs.hold<number>();
+  readonly membersFailed = this.everybody.membersFailed;
   private readonly newUser = this.clubs.hold<Contact>();
   /** Who has just joined, or was let in or activated. */
   readonly newUsers: Observable<Contact | undefined> = this.newUser;
@@ -78,6 +71,10 @@ export class PaymentCenterService {
   private readonly season = this.clubs.hold<ClubSeason>();
   private readonly invoices = this.clubs.hold<Invoice[]>();
   private follows = false;
+
+  constructor() {
+    this.rightBarMessages.subscribe((message) => this.hearOfMember(message));
+  }
 
   /** Sections whose players are left out. */
   get regExclusionGroups(): ContactLabel[] {
@@ -110,47 +107,27 @@ export class PaymentCenterService {
   getMembers(noLoad = false): Observable<Contact[] | undefined> {
     this.follow();
     this.newUser.next(undefined);
-    if (!this.allClubsMembers.value && !noLoad) void this.loadMembers();
-    return this.allClubsMembers;
+    return this.everybody.getMembers(noLoad);
   }
 
-  async loadMembers(): Promise<void> {
-    this.allClubsMembers.next(undefined);
-    const now = Date.now();
-    if ((this.asked.value ?? 0) > now - PATIENCE) return;
-    this.asked.next(now);
-    this.membersFailed.set(false);
-    const { club } = this.clubs.getCurrentClub();
-    const members = await this.members.getMembers();
-    if (this.clubs.getCurrentClub().club !== club) return;
-    this.asked.next(undefined);
-    this.membersFailed.set(!members);
-    if (!members) return;
-    this.allClubsMembers.next(members);
-    this.book.linkToAllMembers = this.allClubsMembers;
-    void this.toasts.presentToast('paymentCenter.membersLoaded');
+  loadMembers(): Promise<void> {
+    return this.everybody.loadMembers();
   }
 
   /** Whoever asks next gets them fresh from the server. */
   clearMembers(): void {
-    this.allClubsMembers.next(undefined);
+    this.everybody.clearMembers();
   }
 
-  /** Shows changed or new members at once in all tables. */
+  /** Shows changed or new members at once in all lists. */
   pushMembers(members: Contact | Contact[]): void {
-    const known = this.allClubsMembers.value;
-    if (!known) return;
-    const changed = new Map([members].flat().map((member) => [member.userAccountId, member]));
-    const renewed = known.map((member) => changed.get(member.userAccountId) ?? member);
-    const ids = new Set(known.map(({ userAccountId }) => userAccountId));
-    const added = [...changed.values()].filter(({ userAccountId }) => !ids.has(userAccountId));
-    this.allClubsMembers.next([...renewed, ...added]);
+    this.quietly(this.everybody.change(members));
   }
 
   /** The same for who pays otherwise now. */
   pushUpdatedMembers(changes: { userAccountId: number; address: ContactAddress }[]): void {
     const addresses = new Map(changes.map((change) => [change.userAccountId, change.address]));
-    const changed = (this.allClubsMembers.value ?? []).flatMap((member) => {
+    const changed = (this.everybody.list ?? []).flatMap((member) => {
       const address = addresses.get(member.userAccountId);
       return address ? [{ ...member, address }] : [];
     });
@@ -254,6 +231,22 @@ export class PaymentCenterService {
     this.clubSection.next([sections].flat());
   }
 
+  /** The pages beside the tables tell of a member whom they changed. */
+  private hearOfMember(message: RightBarMessage): void {
+    if (message.action === 'contactUpdated' || message.action === 'deletedContact') {
+      this.pushMembers(message.contact);
+    }
+    if (message.action === 'addressNotesUpdated') {
+      const { userAccountId, notes } = message;
+      const edit = (member: Contact) => ({ ...member, address: { ...member.address, notes } });
+      this.quietly(this.everybody.edit(userAccountId, edit));
+    }
+    if (message.action === 'addressLabelsUpdated') {
+      const { userAccountId, addressLabels } = message;
+      this.quietly(this.everybody.edit(userAccountId, (member) => ({ ...member, addressLabels })));
+    }
+  }
+
   /** Keeps the list up to date while an administrator works with it. */
   private follow(): void {
     if (this.follows || !this.account.getCurrentUser().voucherAdministrator) return;
@@ -264,6 +257,7 @@ export class PaymentCenterService {
     this.wss.pushes('activateUser').subscribe(({ contact }) => {
       if (settings().newMembersInactive && here(contact) && isActive(contact)) {
         this.arrive(contact, 'paymentCenter.memberActivated');
+        this.quietly(this.everybody.admit(contact));
       }
     });
     this.notifications.registeredUserBehaviour
@@ -272,19 +266,26 @@ export class PaymentCenterService {
         const { newMembersInactive, waitingRoom } = settings();
         if (newMembersInactive || waitingRoom || !here(contact) || !isActive(contact)) return;
         this.arrive(contact, 'paymentCenter.memberRegistered');
+        this.pushMembers(contact);
       });
     this.wss.pushes('acceptedUser').subscribe(({ contact }) => {
       if (!here(contact) || contact.address.acceptedById <= 0) return;
       this.arrive(contact, 'paymentCenter.memberAccepted', 'paymentCenter.memberAccepted');
+      this.quietly(this.everybody.admit(contact));
     });
   }
 
   private arrive(contact: Contact, known: string, unknown = 'paymentCenter.memberJoined'): void {
     const { firstName, lastName, userAccountId } = contact;
-    const before = this.allClubsMembers.value?.find((member) => member.userAccountId === userAccountId);
+    const before = this.everybody.list?.find((member) => member.userAccountId === userAccountId);
     void this.toasts.presentToast(`${firstName} ${lastName}`, before ? known : unknown);
-    if (!this.allClubsMembers.value) return;
-    this.pushMembers(before ? { ...before, address: contact.address } : contact);
-    this.newUser.next(contact);
+    if (this.everybody.list) this.newUser.next(contact);
+  }
+
+  /** What was shown and not written comes to the device again when the club is next opened. */
+  private quietly(work: Promise<void>): void {
+    work.catch((error) => {
+      if (!(error instanceof RequestError)) console.error(error);
+    });
   }
 }

@@ -608,16 +608,6 @@ export class PaymentCentreMembershipsPage {
       const row = this.rows()?.find(({ contact }) => contact.userAccountId === message.userAccountId);
       if (row) await this.assignMembership(row);
     }
-    if (message.action === 'contactUpdated') this.centre.pushMembers(message.contact);
-    if (message.action === 'addressNotesUpdated') {
-      const member = this.byId().get(message.userAccountId);
-      const notes = message.notes;
-      if (member) this.centre.pushMembers({ ...member, address: { ...member.address, notes } });
-    }
-    if (message.action === 'addressLabelsUpdated') {
-      const member = this.byId().get(message.userAccountId);
-      if (member) this.centre.pushMembers({ ...member, addressLabels: message.addressLabels });
-    }
   }
 
   /** Goes through all members, whatever the table shows. */
