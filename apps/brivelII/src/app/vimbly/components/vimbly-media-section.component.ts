@@ -163,7 +163,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
       return this.changeItem(index, {
         clubMedia,
         isVideo: isVideo(clubMedia),
-        caption: this.list()[index]?.caption ?? '',
+        caption: this.list()[index]?.caption || this.usualCaption(clubMedia),
         mediaSettings: { ...settings, maskFilename: undefined },
       });
     }
@@ -177,6 +177,11 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     const plays: Partial<VimblyPost> =
       playMode === 'imagePause' && isVideo(clubMedia) ? { playMode: 'play' } : {};
     this.change({ clubMedia, mediaSettings: settings, mediaPlacement }, plays);
+  }
+
+  /** The product's own people see from which club a medium comes. */
+  private usualCaption({ dravoVoucherId }: ClubMedia): string {
+    return this.currentClub().club === 'brivel' ? String(dravoVoucherId) : '';
   }
 
   /** No template can show such a film. */

@@ -20,6 +20,7 @@ import type {
 } from '@common/wire/vimbly';
 import { firstValueFrom } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
+import { VimblyBuilderUtilsService } from './vimbly-builder-utils.service';
 
 /** Milliseconds. */
 const PATIENCE = 1500;
@@ -52,6 +53,7 @@ export class NewPostService {
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly library = inject(ClubMediaService);
+  private readonly utils = inject(VimblyBuilderUtilsService);
 
   async make(
     type: VimblyPostType,
@@ -211,7 +213,7 @@ export class NewPostService {
       const contact = this.book.getContactSync(userAccountId);
       if (!contact) return [];
       const { firstName, lastName } = contact;
-      const isCaptain = !!userType?.includes('Captain') && !userType.includes('Vice');
+      const isCaptain = this.utils.isCaptain({ roleInTeam: userType ?? '' });
       return [
         { userAccountId, firstName, lastName, contact, isCaptain, position: position ?? '', shirtNumber: '' },
       ];

@@ -89,6 +89,7 @@ export class PostSaver {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
       this.problem.set(error.message);
+      this.timer = setTimeout(() => void this.doSave(), PAUSE);
       return false;
     }
     this.problem.set('');

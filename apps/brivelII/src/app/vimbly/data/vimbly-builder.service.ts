@@ -10,7 +10,13 @@ import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblyPostType, VimblySection, VimblySectionType } from '@common/wire/vimbly';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
-import { sectionScreens, vimblyBuilder, vimblyPreview, walkOnRecorder } from '../vimbly.screens';
+import {
+  clubMediaPicker,
+  sectionScreens,
+  vimblyBuilder,
+  vimblyPreview,
+  walkOnRecorder,
+} from '../vimbly.screens';
 import { EditMediaService } from './edit-media.service';
 import { NewPostService, type StartData } from './new-post.service';
 import { PostUpdater, type VimblySectionScreen, sectionOf, withSection } from './sections';
@@ -132,6 +138,12 @@ export class VimblyBuilderService {
     const answer = await this.player.whileHidden(() => this.modals.open(vimblyPreview, { vimblyPost: post }));
     const isOpen = [...this.openPosts].some(({ value }) => value.vimblyPostId === post.vimblyPostId);
     if (answer === 'edit' && !isOpen) await this.openBuilder(post);
+  }
+
+  /** Shows the library with an item of it, and answers with the one that the person chose. */
+  openMedia(selectedMedia?: ClubMedia): Promise<ClubMedia | undefined> {
+    const look = { cssClass: 'mediaModal', backdropDismiss: false };
+    return this.modals.open(clubMediaPicker, { editMode: true, selectedMedia }, look);
   }
 
   /**
