@@ -1,5 +1,14 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, DestroyRef, inject, input, signal, type Type } from '@angular/core';
+import {
+  ChangeDetectorRef,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  signal,
+  type Type,
+} from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -64,6 +73,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly language = inject(LanguageService);
   private readonly actions = inject(UserActionService);
   private readonly vimbly = inject(VimblyService);
+  private readonly view = inject(ChangeDetectorRef);
   private readonly info = inject(MoreInfoService);
   private readonly offline = inject(OfflineCheckService);
   private readonly progress = inject(VimblyProgressService);
@@ -273,6 +283,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   /** Saves what isn't saved yet. False when the person stays to try again. */
   private async finish(): Promise<boolean> {
+    // A section may have something to add when it closes.
+    this.desktopSection.next('');
+    this.view.detectChanges();
     const saver = this.saver();
     if (saver.isSaved) return true;
     const isDone = await this.loader
