@@ -1,4 +1,5 @@
 import { Component, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
@@ -25,6 +26,9 @@ export class SiteBlocksComponent {
   private readonly chats = inject(ChatService);
   private readonly info = inject(MoreInfoService);
 
+  /** Members come bit by bit. */
+  private readonly known = toSignal(this.book.viewAddressBook);
+
   readonly blocks = input.required<ContentBlock[]>();
   /** Where a link to another page of the same site leads; without an answer it isn't shown. */
   readonly addressOf = input<(page: string) => string | undefined>(() => undefined);
@@ -44,6 +48,7 @@ export class SiteBlocksComponent {
   }
 
   protected people(block: BlockContact[]) {
+    this.known();
     return block.flatMap((entry) => {
       const contact = this.book.getContactSync(entry.userAccountId);
       return contact ? [{ ...entry, contact }] : [];

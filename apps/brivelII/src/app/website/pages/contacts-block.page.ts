@@ -1,4 +1,5 @@
 import { Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -47,6 +48,9 @@ import { SiteMembersService } from '../data/site-members.service';
           >{{ 'website.blocks.canMessage' | translate }}</ion-toggle
         >
       } @else {
+        @if (contacts().length) {
+          <h2 class="head">{{ 'website.blocks.currentContacts' | translate }}</h2>
+        }
         <ul class="card list">
           @for (entry of contacts(); track entry.userAccountId) {
             <li>
@@ -81,9 +85,12 @@ import { SiteMembersService } from '../data/site-members.service';
             'website.blocks.keepContact' | translate
           }}</ion-button>
         } @else {
-          <ion-button expand="block" [disabled]="!contacts().length" (click)="close(contacts())">{{
-            'Done' | translate
-          }}</ion-button>
+          <ion-button
+            expand="block"
+            [disabled]="!contacts().length && !contactList().length"
+            (click)="close(contacts())"
+            >{{ 'Done' | translate }}</ion-button
+          >
         }
       </ion-toolbar>
     </ion-footer>
@@ -118,6 +125,8 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
 
   readonly contactList = input.required<BlockContact[]>();
 
+  /** They come bit by bit. */
+  private readonly known = toSignal(this.book.viewAddressBook);
   protected readonly contacts = linkedSignal(() => this.contactList());
   protected readonly selected = signal<BlockContact | undefined>(undefined);
 
@@ -137,6 +146,7 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
   }
 
   protected contactOf({ userAccountId }: BlockContact) {
+    this.known();
     return this.book.getContactSync(userAccountId);
   }
 

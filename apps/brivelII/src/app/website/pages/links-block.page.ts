@@ -1,4 +1,4 @@
-import { Component, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -17,7 +17,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
   imports: [ionic, AdvanceSelectOptionComponent, EntryToolsComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header
-      [otherTitle]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.LINKS') | translate"
+      [otherTitle]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.linkBlock') | translate"
       [unsavedChanges]="!!linkItem()"
       (checkForClose)="linkItem.set(undefined)"
     />
@@ -30,12 +30,27 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
           (ionInput)="linkItem.set({ ...link, anchorText: $event.detail.value ?? '' })"
         />
         <app-advance-select-option [target]="targetOf(link)" (targetChange)="setTarget(link, $event)" />
-        <ion-toggle
-          [checked]="link.style === 'Solid'"
-          (ionChange)="linkItem.set({ ...link, style: $event.detail.checked ? 'Solid' : 'Bordered' })"
-          >{{ 'website.blocks.solid' | translate }}</ion-toggle
-        >
+        <section>
+          <h2 class="head">{{ 'website.blocks.buttonStyle' | translate }}</h2>
+          <ion-radio-group
+            [value]="link.style === 'Solid' ? 'Solid' : 'Bordered'"
+            (ionChange)="linkItem.set({ ...link, style: $event.detail.value })"
+          >
+            <ion-list>
+              @for (style of linkStyle; track style) {
+                <ion-item>
+                  <ion-radio justify="space-between" [value]="style">{{
+                    'website.blocks.' + style | translate
+                  }}</ion-radio>
+                </ion-item>
+              }
+            </ion-list>
+          </ion-radio-group>
+        </section>
       } @else {
+        @if (links().length) {
+          <h2 class="head">{{ 'website.blocks.currentLinks' | translate }}</h2>
+        }
         <ul class="card list">
           @for (link of links(); track $index) {
             <li>
@@ -65,7 +80,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
           }}</ion-button>
         } @else {
           <ion-button expand="block" [disabled]="!links().length" (click)="close(links())">{{
-            'Done' | translate
+            (isNew() ? 'website.blocks.createLinks' : 'Done') | translate
           }}</ion-button>
         }
       </ion-toolbar>
@@ -86,6 +101,8 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
 export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
   readonly linkBlock = input.required<BlockLink[]>();
 
+  protected readonly isNew = computed(() => !this.linkBlock().length);
+  protected readonly linkStyle = ['Solid', 'Bordered'];
   protected readonly links = linkedSignal(() => this.linkBlock());
   protected readonly linkItem = signal<BlockLink | undefined>(undefined);
   private at = 0;
