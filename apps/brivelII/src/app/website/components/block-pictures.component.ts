@@ -31,6 +31,7 @@ import { WrittenDirective } from './written.directive';
         <div
           class="shot"
           cdkDrag
+          cdkDragPreviewContainer="parent"
           [cdkDragDisabled]="!isWriting()"
           [class.portrait]="image.aspectRatio === '5 x 7' && !height()"
           [style.block-size.px]="height() ?? null"

@@ -1,8 +1,11 @@
 import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
+import { filter } from 'rxjs';
 import { isTyped, newBlock } from './blocks';
 import { DelayedSave } from './delayed-save';
 import { Turns } from './turns';
@@ -63,6 +66,10 @@ export class PageDraft {
   private retry?: ReturnType<typeof setTimeout>;
 
   constructor() {
+    // Who turns to another app may not come back to this one.
+    inject(AppStateService)
+      .paused.pipe(filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => void this.saver.now());
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.retry);
       // A message that was tapped leads elsewhere: what was typed stays, and the page is free.

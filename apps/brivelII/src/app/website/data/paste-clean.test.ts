@@ -10,6 +10,23 @@ it.each([
   ['<a>none</a>', '<a href="#">none</a>'],
 ])('cleans %s', (html, clean) => expect(new PasteCleanService().cleanInput(html)).toBe(clean));
 
+it.each([
+  [
+    '<p class="MsoNormal" style="color:red"><span style="font-weight:700;font-family:Arial">Cup</span> final</p>',
+    '<p><strong>Cup</strong> final</p>',
+  ],
+  [
+    '<p style="text-align:center;margin:9px"><font color="red">Half-time</font></p>',
+    '<p style="text-align: center;">Half-time</p>',
+  ],
+  [
+    '<a href="https://club.org" class="x" onclick="alert(1)"><i>Club</i></a>',
+    '<a href="https://club.org"><i>Club</i></a>',
+  ],
+])('takes from a paste only what it says: %s', (html, clean) =>
+  expect(new PasteCleanService().cleanPaste(html)).toBe(clean),
+);
+
 it('leaves nothing that runs', () => {
   const html = '<a href="javascript:alert(1)//dirRoute" onclick="alert(1)">x</a><iframe src="//x"></iframe>';
   expect(new PasteCleanService().cleanInput(html)).not.toMatch(/javascript|onclick|iframe/);

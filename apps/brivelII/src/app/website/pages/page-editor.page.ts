@@ -93,6 +93,8 @@ const SAVES = 60_000;
   host: {
     '[class.club]': '!!colours()',
     '(click)': 'leaveBlock($event)',
+    '(focusin)': 'leaveBlock($event)',
+    '(keydown.escape)': 'leaveField($event)',
     '[style.--club-first]': 'colours()?.primary',
     '[style.--club-second]': 'colours()?.secondary',
     '[style.--on-first]': 'colours()?.primaryContrast',
@@ -265,11 +267,19 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.isPreview.update((is) => !is);
   }
 
-  /** A tap beside all blocks. */
+  /** The person taps beside all blocks, or writes the title or the summary. */
   protected leaveBlock({ target }: Event): void {
-    if (target instanceof Element && target.matches('.sheet, .sheet-body, .sheet-body > div')) {
+    if (!(target instanceof Element) || target.closest('app-page-block')) return;
+    if (target.matches('.sheet, .sheet-body, .sheet-body > div, [contenteditable]')) {
       this.draft.writing.set('');
     }
+  }
+
+  /** The key would close the whole page. */
+  protected leaveField(event: Event): void {
+    event.stopPropagation();
+    this.draft.writing.set('');
+    (document.activeElement as HTMLElement | null)?.blur();
   }
 
   protected async showTutorial(force: boolean): Promise<void> {
