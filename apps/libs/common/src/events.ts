@@ -2,6 +2,7 @@ import { isLabelManager } from './members';
 import { keepsFixtures } from './rights';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser } from './wire/events';
+import type { ClubRecord } from './wire/session';
 
 /** Whether an event still stands in the calendar. */
 export function isLiveEvent({ deletedDate }: Pick<EventFixture, 'deletedDate'>): boolean {
@@ -78,4 +79,36 @@ export function managesEvent(
   if (event.creatorId === member.userAccountId || /manager/i.test(own?.userType ?? '')) return true;
   if (event.responseOptions?.limitManagers) return false;
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
+}
+
+/** The event's teams, in their order. */
+export function calcEvContactLabels(
+  event: Pick<EventFixture, 'contactLabelIds'>,
+  labels: readonly ContactLabel[],
+): ContactLabel[] {
+  return event.contactLabelIds.flatMap((id) => labels.find((label) => label.contactLabelId === id) ?? []);
+}
+
+const SCHOOL_SPORT = 2902;
+const MANY_SPORTS = 4966;
+
+/** The sport of an event: the club's, or in a school or a club of many sports that of its teams. */
+export function calcSportCode(
+  club: Pick<ClubRecord, 'sportCodeId'> | undefined,
+  teams: readonly ContactLabel[] = [],
+): number {
+  if (club && ![SCHOOL_SPORT, MANY_SPORTS].includes(club.sportCodeId)) return club.sportCodeId;
+  const first = teams[0]?.sportCodeId ?? -1;
+  const isShared = first > 1 && teams.every(({ sportCodeId }) => sportCodeId === first);
+  return isShared ? first : (club?.sportCodeId ?? -1);
+}
+
+/** The picture behind an event: its own, its team's, or the club's. */
+export function calcBackgroundImage(
+  event: Pick<EventFixture, 'imageUrl'>,
+  label?: ContactLabel,
+  club?: ClubRecord,
+): string | undefined {
+  const ofTeam = typeof label?.imageUrl === 'string' ? label.imageUrl : '';
+  return event.imageUrl || ofTeam || club?.bannerImage || undefined;
 }

@@ -376,8 +376,8 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected async assign(members: Contact[]): Promise<void> {
     if (!this.isFine()) return void this.callBack()?.(members);
     this.recipients.set(members.map((member) => personRecipient(member)));
-    const { EventFixtureUtilsService } = await import('@app/events/data/event-fixture-utils.service');
-    await this.injector.get(EventFixtureUtilsService).assignFine(members[0]);
+    const { EventFeesService } = await import('@app/events/data/event-fees.service');
+    await this.injector.get(EventFeesService).assignFine(members[0]);
   }
 
   protected async back(): Promise<void> {

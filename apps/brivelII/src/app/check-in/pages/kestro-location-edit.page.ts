@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -47,7 +47,7 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
   private readonly alerts = inject(AlertsService);
   private readonly checkIns = inject(CheckInService);
   private readonly events = inject(EventFixtureService);
-  private readonly pickers = inject(EventFixtureUtilsService);
+  private readonly pickers = inject(EventPickersService);
 
   /** The one to change; without it a venue gets a code for the first time. */
   readonly location = input<EventVenue>();

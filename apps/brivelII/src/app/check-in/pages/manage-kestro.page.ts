@@ -3,10 +3,10 @@ import { Component, computed, effect, inject, input, linkedSignal, resource, sig
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
+import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { contactDetail } from '@app/member/member.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
@@ -81,7 +81,7 @@ export class ManageKestroPage {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly pcs = inject(PaymentCenterService);
-  private readonly pickers = inject(EventFixtureUtilsService);
+  private readonly pickers = inject(EventPickersService);
   private readonly posters = inject(VenuePosterService);
   private readonly router = inject(Router);
   private readonly sheets = inject(ActionSheetController);

@@ -9,7 +9,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isCancelled } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -35,7 +35,7 @@ export class EventHeadComponent {
   readonly event = input.required<EventFixture>();
 
   protected readonly cancelled = computed(() => isCancelled(this.event()));
-  private readonly teams = computed(() => this.utils.calcEvContactLabels(this.event(), this.labels() ?? []));
+  private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly teamsSentence = computed(() =>
     this.texts.getTeamsSentence(this.teams(), this.event().eventType),
   );
@@ -46,7 +46,7 @@ export class EventHeadComponent {
     const theirs = { name: opponent || title, crest: { title: opponent || title } };
     return homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
   });
-  private readonly sport = computed(() => this.utils.calcSportCode(this.club(), this.teams()));
+  private readonly sport = computed(() => calcSportCode(this.club(), this.teams()));
   protected readonly score = computed(() => {
     const event = this.event();
     if (event.eventType !== 'Fixture' || !hasScore(event)) return undefined;

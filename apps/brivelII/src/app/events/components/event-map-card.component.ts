@@ -9,7 +9,7 @@ import { StoreImageDirective } from '@app/shared/directives/store-image.directiv
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { isCancelled, isSelected, startOf } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled, isSelected, startOf } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -66,7 +66,7 @@ export class EventMapCardComponent {
   );
   protected readonly isDemo = computed(() => isDemoVenue(this.event().locationAddress));
   protected readonly sport = computed(() =>
-    this.utils.calcSportCode(this.club(), this.utils.calcEvContactLabels(this.event(), this.labels() ?? [])),
+    calcSportCode(this.club(), calcEvContactLabels(this.event(), this.labels() ?? [])),
   );
   protected readonly showScore = computed(
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),

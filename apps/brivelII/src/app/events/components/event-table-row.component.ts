@@ -6,7 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isCancelled } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -48,9 +48,7 @@ export class EventTableRowComponent {
     const score = `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
     return score;
   });
-  protected readonly isCricket = computed(
-    () => this.utils.calcSportCode(this.club(), this.teams()) === CRICKET,
-  );
+  protected readonly isCricket = computed(() => calcSportCode(this.club(), this.teams()) === CRICKET);
   /** -1 is a friendly. */
   protected readonly competition = computed(() => {
     const { competitionId } = this.event();
@@ -61,9 +59,7 @@ export class EventTableRowComponent {
     if (!venue?.venueName && !venue?.postCode) return '';
     return [venue.venueName || venue.postCode, matchLocation].filter(Boolean).join(', ');
   });
-  protected readonly teams = computed(() =>
-    this.utils.calcEvContactLabels(this.event(), this.labels() ?? []),
-  );
+  protected readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly shownTeams = computed(() => this.teams().slice(0, MOST_TEAMS));
   protected readonly moreTeams = computed(() => this.teams().length - this.shownTeams().length);
   protected readonly answer = computed(() => this.event().eventUserStatus?.responseType ?? undefined);

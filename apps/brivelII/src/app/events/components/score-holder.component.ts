@@ -4,6 +4,7 @@ import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { calcSportCode } from '@common/events';
 import { CRICKET, cricketScore, hasScore, inningsText, outcomeOf, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
@@ -48,7 +49,7 @@ export class ScoreHolderComponent {
   readonly addPhotoClicked = output();
 
   private readonly sport = computed(
-    () => this.sportCodeId() ?? this.utils.calcSportCode(this.currentClub(), this.eventContactLabels()),
+    () => this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels()),
   );
   protected readonly isCricket = computed(() => this.sport() === CRICKET);
   protected readonly noScore = computed(() => !hasScore(this.event()));

@@ -27,6 +27,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { calcSportCode } from '@common/events';
 import { isLabelManager, labelsById } from '@common/members';
 import { keepsFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -43,6 +44,7 @@ import { SectionEventsService } from '../data/section-events.service';
 import { eventOver } from '../events.screens';
 import { CalendarListComponent } from './calendar-list.component';
 import { MonthBarComponent } from './month-bar.component';
+import { EventMessagesService } from '../data/event-messages.service';
 
 /** What the page around the list shows of it. */
 export interface SectionToolbar {
@@ -76,6 +78,7 @@ const HELD = 5000;
 export class SectionEventsListComponent {
   protected readonly section = inject(SectionEventsService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly messages = inject(EventMessagesService);
   private readonly rights = inject(EventRightsService);
   private readonly competitions = inject(CompetitionsService);
   private readonly dates = inject(DateTimeService);
@@ -237,11 +240,11 @@ export class SectionEventsListComponent {
     const competitions = new Map<number, { title: string }>(await this.competitions.allCompetitionsAsMap());
     competitions.set(-1, { title: this.language.text('events.friendly') });
     const labels = labelsById(this.rights.allLabels() ?? []);
-    const sport = this.utils.calcSportCode(
+    const sport = calcSportCode(
       this.currentClub(),
       [...labels.values()].filter(({ contactLabelId }) => contactLabelId === this.contactLabelId()),
     );
-    await this.utils.download(this.section.rows(), labels, sport, competitions);
+    await this.messages.download(this.section.rows(), labels, sport, competitions);
   });
 
   private openModal(tap: Event): void {

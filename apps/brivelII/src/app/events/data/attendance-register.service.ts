@@ -4,7 +4,7 @@ import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
-import { isDrafted, isSelected } from '@common/events';
+import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { combineLatest, map, of, switchMap } from 'rxjs';
@@ -167,7 +167,7 @@ export class AttendanceRegisterService {
 
   /** "Skills, U12, U13, 18:00" */
   private labelOf(event: EventFixture): string {
-    const teams = this.utils.calcEvContactLabels(event, this.rights.allLabels() ?? []);
+    const teams = calcEvContactLabels(event, this.rights.allLabels() ?? []);
     const names = teams.map((team) => this.initials.transform(team));
     return [event.title, ...names, this.dates.toFormat(event.matchTime, 'HH:mm')].join(', ');
   }

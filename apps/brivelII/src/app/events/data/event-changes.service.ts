@@ -9,6 +9,7 @@ import type { EventFixture } from '@common/wire/events';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { fieldsOf, isShared, sameChangeFor } from './event-saving';
+import { EventBatchesService } from './event-batches.service';
 
 export interface Telling {
   sendPrompts: boolean;
@@ -22,6 +23,7 @@ export interface Telling {
 export class EventChangesService {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly batches = inject(EventBatchesService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -39,8 +41,8 @@ export class EventChangesService {
     if (eventFixtureId <= 0) {
       const made =
         dates.length < 2
-          ? !!(await this.utils.create({ ...event, ...news }, telling))
-          : await this.utils.createMultiple({ ...event, ...news }, telling.sendPrompts);
+          ? !!(await this.batches.create({ ...event, ...news }, telling))
+          : await this.batches.createMultiple({ ...event, ...news }, telling.sendPrompts);
       if (!made || made === 'settings') return made ?? false;
       // The calendar turns to what is new in it.
       this.utils.currentDateSubject.next({ from: 'form', timestamp: event.startDate });
@@ -51,7 +53,7 @@ export class EventChangesService {
       updateFields: { ...fieldsOf(event, names), ...news },
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
     };
-    return !!(await this.utils.save({ ...change, ...telling }));
+    return !!(await this.batches.save({ ...change, ...telling }));
   }
 
   /**
@@ -112,7 +114,7 @@ export class EventChangesService {
       },
       ...others.map((other) => sameChangeFor(other, event, names, this.dates)),
     ];
-    const isDone = await this.utils.saveAll('events.newEvent.multipleFixtures.updating', changes);
+    const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', changes);
     if (isDone) this.sayMany(`${eventType}UpdatedMultiple`, changes.length);
     return isDone;
   }
@@ -125,7 +127,7 @@ export class EventChangesService {
       cancelledById: this.account.getCurrentUser().userAccountId,
       cancelledMessage: reason || undefined,
     };
-    const isSaved = await this.utils.save({
+    const isSaved = await this.batches.save({
       eventFixtureId,
       updateFields: { responseOptions },
       sendPrompts: false,
@@ -141,7 +143,7 @@ export class EventChangesService {
       const responseOptions = { ...restored.responseOptions };
       delete responseOptions.cancelledById;
       delete responseOptions.cancelledMessage;
-      await this.utils.save({ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false });
+      await this.batches.save({ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false });
     }
     return true;
   }
@@ -159,7 +161,7 @@ export class EventChangesService {
   }
 
   private async deleteAll(events: EventFixture[]): Promise<boolean> {
-    const isDone = await this.utils.eachOf(
+    const isDone = await this.batches.eachOf(
       'events.newEvent.multipleFixtures.deleting',
       events,
       ({ eventFixtureId }) => this.events.deleteEvent(eventFixtureId),

@@ -1,10 +1,25 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { SportCodeId } from '@app/session/data/store/schema';
-import { panel, sheet } from '@app/shared/modal.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { lightOrDark, toHex } from '@common/colours';
 import { Environment } from '@common/environment';
-import { isDrafted, isSelected, managesEvent } from '@common/events';
+import {
+  calcBackgroundImage,
+  calcEvContactLabels,
+  calcSportCode,
+  isDrafted,
+  isSelected,
+  managesEvent,
+} from '@common/events';
 import { isLive, isWaiting, labelsById, relativeIds } from '@common/members';
 import { CRICKET, cricketScore } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -14,7 +29,7 @@ import { BehaviorSubject } from 'rxjs';
 import { calendarFilter, longTermAvailability, type LongTermInputs } from '../events.screens';
 import { type CalendarFilter, everything } from './calendar-filter';
 import { inCalendarOrder } from './event-order';
-import { EventBatches } from './event-batches';
+import { EventFixtureService } from './event-fixture.service';
 import { withTimesOnStartDay } from './event-times';
 import { annotate, type InviteSummary, summarise } from './invite-summary';
 import * as order from './invitee-order';
@@ -33,9 +48,21 @@ const MANY = 250;
 
 /** What every screen with events needs to show them. */
 @Injectable({ providedIn: 'root' })
-export class EventFixtureUtilsService extends EventBatches {
+export class EventFixtureUtilsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly scores = inject(SimpleScoreService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
+  /** Of this season; undefined until they are known. */
+  contactLabels?: ContactLabel[];
   /** True once members can be looked up. */
   addressBookReady = false;
 
@@ -46,15 +73,17 @@ export class EventFixtureUtilsService extends EventBatches {
   readonly filterEventsSubject = new BehaviorSubject<CalendarFilter | undefined>(undefined);
   readonly filterEvents = this.filterEventsSubject.asObservable();
 
+  readonly calcBackgroundImage = calcBackgroundImage;
+  readonly calcEvContactLabels = calcEvContactLabels;
+  readonly calcSportCode = calcSportCode;
   readonly sortListData = order.sortListData;
   readonly sortListDataResponse = order.sortListDataResponse;
   readonly sortListDataPaidResponse = order.sortListDataPaidResponse;
   readonly sortSelectionManagerData = order.sortSelectionManagerData;
 
   constructor() {
-    super();
     this.book.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
-    this.labels.currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
+    inject(ContactLabelService).currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
     this.clubs.switching.subscribe(() => this.filterEventsSubject.next(undefined));
   }
 
@@ -65,15 +94,6 @@ export class EventFixtureUtilsService extends EventBatches {
   /** The event with its times on the day of its start; what was moved is marked with `dateCorrected`, unless `quietly`. */
   fixTimes<Event extends EventFixture>(event: Event, quietly = false): Event {
     return withTimesOnStartDay(event, this.dates, quietly);
-  }
-
-  /** The sport of an event: the club's, or in a school or a club of many sports that of its teams. */
-  calcSportCode(club: Pick<ClubRecord, 'sportCodeId'> | undefined, teams: ContactLabel[] = []): number {
-    const ofMany: number[] = [SportCodeId.schoolSportCodeId, SportCodeId.multiSportClubCodeId];
-    if (club && !ofMany.includes(club.sportCodeId)) return club.sportCodeId;
-    const first = teams[0]?.sportCodeId ?? -1;
-    const isShared = first > 1 && teams.every(({ sportCodeId }) => sportCodeId === first);
-    return isShared ? first : (club?.sportCodeId ?? -1);
   }
 
   /** The address of a picture with the venue on a map. */
@@ -109,23 +129,9 @@ export class EventFixtureUtilsService extends EventBatches {
     return inCalendarOrder(events, latestFirst);
   }
 
-  /** The event's teams, in their order. */
-  calcEvContactLabels(
-    event: Pick<EventFixture, 'contactLabelIds'>,
-    labels: readonly ContactLabel[],
-  ): ContactLabel[] {
-    return event.contactLabelIds.flatMap((id) => labels.find((label) => label.contactLabelId === id) ?? []);
-  }
-
   /** "We won 3 to 1", or nothing before the result. Count wins with `outcomeOf`, not by the words. */
   calcFixtureResult(sportCodeId: number, event: EventFixture): string {
     return this.scores.sentence(event, sportCodeId);
-  }
-
-  /** The picture behind an event: its own, its team's, or the club's. */
-  calcBackgroundImage(event: EventFixture, label?: ContactLabel, club?: ClubRecord): string | undefined {
-    const ofTeam = typeof label?.imageUrl === 'string' ? label.imageUrl : '';
-    return event.imageUrl || ofTeam || club?.bannerImage || undefined;
   }
 
   /** The event as a report on the website tells of it. */
@@ -235,7 +241,7 @@ export class EventFixtureUtilsService extends EventBatches {
 
   private async askWhatToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
     const isMatch = event.eventType === 'Fixture';
-    const team = isMatch && this.calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name;
+    const team = isMatch && calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name;
     const date = this.dates.toFormat(event.startDate, 'dd LLL');
     const box = (value: string, label: string) => ({
       type: 'checkbox' as const,

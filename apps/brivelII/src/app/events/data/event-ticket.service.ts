@@ -4,12 +4,14 @@ import type { EventFixture } from '@common/wire/events';
 import { paidPlaces } from './attendance-counts';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { type TicketState, ticketStateOf } from './event-tickets';
+import { EventFeesService } from './event-fees.service';
 
 /** Who of a family has a ticket for an event, and what it sells. */
 @Injectable({ providedIn: 'root' })
 export class EventTicketService {
   private readonly cps = inject(ClubProductsService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly fees = inject(EventFeesService);
 
   /** False when that can't be found out, which the person is told. */
   async startEventTicketStuff(
@@ -18,7 +20,7 @@ export class EventTicketService {
     userAccountId: number,
   ): Promise<TicketState | false> {
     const [products, summaries] = await Promise.all([
-      this.utils.initProducts(false, event.stripeProductIds ?? []),
+      this.fees.initProducts(false, event.stripeProductIds ?? []),
       this.cps.getEventInvoiceSummary(event.eventFixtureId, true),
     ]);
     if (!products || !summaries) return false;

@@ -4,7 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { Task } from '@app/shared/task';
-import { isCancelled } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
 import { isLabelManager, labelsById } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';
@@ -49,9 +49,9 @@ export class EventViewService {
   readonly oldAndNewContactLabels = computed(() => this.rights.allLabels() ?? []);
   readonly eventContactLabels = computed(() => {
     const event = this.event();
-    return event ? this.utils.calcEvContactLabels(event, this.oldAndNewContactLabels()) : [];
+    return event ? calcEvContactLabels(event, this.oldAndNewContactLabels()) : [];
   });
-  readonly theSport = computed(() => this.utils.calcSportCode(this.currentClub(), this.eventContactLabels()));
+  readonly theSport = computed(() => calcSportCode(this.currentClub(), this.eventContactLabels()));
 
   readonly isManager = computed(() => {
     const event = this.event();

@@ -27,6 +27,8 @@ import { EventReportService } from './event-report.service';
 import { EventViewService } from './event-view.service';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
+import { EventBatchesService } from './event-batches.service';
+import { EventMessagesService } from './event-messages.service';
 
 /** So long the screen is held for the server. */
 const PATIENCE = 5000;
@@ -37,6 +39,8 @@ export class OpenEventActionsService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly messages = inject(EventMessagesService);
+  private readonly batches = inject(EventBatchesService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -149,7 +153,7 @@ export class OpenEventActionsService {
     const change = { eventFixtureId, localId: Date.now(), contactLabelIds, sendPrompts: false };
     if (!(await this.events.saveEvent(change))) return;
     this.contacLabelSwapsIds.set([]);
-    await this.utils.updateEventContactLabels();
+    await this.batches.updateEventContactLabels();
   }
 
   /** The chat of those who play. Who manages the team belongs to it. */
@@ -160,11 +164,11 @@ export class OpenEventActionsService {
       ?.invited.find(({ userAccountId }) => userAccountId === this.view.currentUser().userAccountId);
     const role = own?.userType || own?.originalRoleInTeam;
     const managesTeam = own && role?.toLowerCase() === 'manager' && !members.includes(own);
-    await this.utils.matchDayChat(managesTeam ? [...members, own] : members, event);
+    await this.messages.matchDayChat(managesTeam ? [...members, own] : members, event);
   }
 
   async message(event: EventFixture): Promise<void> {
-    await this.utils.messageInvited(event, this.view.summary()?.invited ?? []);
+    await this.messages.messageInvited(event, this.view.summary()?.invited ?? []);
   }
 
   /** Writes down how a match ended. */

@@ -29,6 +29,7 @@ import {
   type PlatformChange,
 } from './platform-changes';
 import { newResult } from './platform-result';
+import { EventPickersService } from './event-pickers.service';
 
 /** The page on which somebody looks at the event. */
 export interface CheckingPage {
@@ -54,6 +55,7 @@ export class PlayCricketService {
   private readonly events = inject(EventFixtureService);
   private readonly rights = inject(EventRightsService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly pickers = inject(EventPickersService);
   private readonly files = inject(SiteFilesReader);
   private readonly saveJson = inject(SaveJsonService);
   private readonly account = inject(UserAccountService);
@@ -306,7 +308,7 @@ export class PlayCricketService {
     value: string,
     page: Pick<CheckingPage, 'setMap'>,
   ): Promise<Partial<EventFixture>> {
-    const choice = await this.utils.selectLocation(undefined, event, { suggestion: { value } });
+    const choice = await this.pickers.selectLocation(undefined, event, { suggestion: { value } });
     if (!choice) return {};
     const locationAddress = cleanVenue(choice.venue);
     page.setMap?.(this.utils.setUpTheMap(locationAddress));

@@ -14,7 +14,7 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { paths as sitePaths } from '../../../../../server/src/website/handlers';
 import type { World } from '../../../../../server/src/world';
 import { EventFixtureService } from './event-fixture.service';
-import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventPickersService } from './event-pickers.service';
 import { atTime, changesOf, onDay } from './platform-changes';
 import { newResult } from './platform-result';
 import { PlayCricketService } from './play-cricket.service';
@@ -164,9 +164,9 @@ describe('a match that a platform knows', () => {
 
   it('of cricket moves to the ground that the person names', async () => {
     await open('Wren Ito', 'tern');
-    const utils = TestBed.inject(EventFixtureUtilsService);
+    const pickers = TestBed.inject(EventPickersService);
     const venue = { addressId: 7, venueName: 'Port Ellery', deleted: -1, inactive: -1 } as EventVenue;
-    const choose = vi.spyOn(utils, 'selectLocation').mockResolvedValue({ venue });
+    const choose = vi.spyOn(pickers, 'selectLocation').mockResolvedValue({ venue });
     const event = find(
       ({ startDate, platformData }) => startDate > Date.now() && platformData?.platformName === 'playCricket',
     );

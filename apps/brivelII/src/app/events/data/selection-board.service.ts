@@ -9,7 +9,7 @@ import {
 } from '@app/payments/invoices/data/payment-center.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { isCancelled, isDrafted, isSelected, startOf } from '@common/events';
+import { calcEvContactLabels, isCancelled, isDrafted, isSelected, startOf } from '@common/events';
 import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
 import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -269,7 +269,7 @@ export class SelectionBoardService {
       .sort((a, b) => kinds[a.eventType] - kinds[b.eventType] || startOf(a) - startOf(b))
       .map((event): SelectionColumn => {
         const data = event.eventUsersData;
-        const [contactLabel] = this.utils.calcEvContactLabels(event, this.labels());
+        const [contactLabel] = calcEvContactLabels(event, this.labels());
         return {
           id: event.eventFixtureId,
           event: data

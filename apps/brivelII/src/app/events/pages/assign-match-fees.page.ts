@@ -25,7 +25,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import type { InviteeRow } from '../data/invitee-order';
-import { MatchFeesService } from '../data/match-fees.service';
+import { EventFeesService } from '../data/event-fees.service';
 
 /** One person, and what they pay; nothing while that isn't known. */
 interface FeeRow extends InviteeRow {
@@ -43,7 +43,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly cps = inject(ClubProductsService);
-  private readonly fees = inject(MatchFeesService);
+  private readonly fees = inject(EventFeesService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);

@@ -27,6 +27,8 @@ import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
+import { EventPickersService } from '../data/event-pickers.service';
+import { EventFeesService } from '../data/event-fees.service';
 
 const BLOCK = 80;
 
@@ -49,6 +51,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly register = inject(AttendanceRegisterService);
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly fees = inject(EventFeesService);
+  private readonly pickers = inject(EventPickersService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
@@ -166,8 +170,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     });
     await alert.present();
     if ((await alert.onDidDismiss()).role !== 'assign') return false;
-    this.utils.pendingUserAccountIds = people;
-    await this.utils.navToParam({ tickets: eventFixtureId });
+    await this.fees.charge(eventFixtureId, { people });
     await this.events.checkPaymentData({ eventFixtureId }, true);
     return true;
   }
@@ -327,7 +330,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected async addParticipants(event: EventFixture): Promise<void> {
     this.register.search.set('');
     const excludedContacts = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-    const picked = await this.utils.addParticipants({
+    const picked = await this.pickers.addParticipants({
       action: 'inviteToEvent',
       allowMultiple: true,
       excludedContacts,
@@ -338,7 +341,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   private async add(event: EventFixture, contacts: Contact[]): Promise<void> {
     this.register.changes = true;
-    await this.utils.addContactsOneByOne(contacts, event);
+    await this.pickers.addContactsOneByOne(contacts, event);
   }
 
   private async paymentCheck(eventFixtureId: number): Promise<void> {

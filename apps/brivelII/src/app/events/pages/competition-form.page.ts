@@ -8,6 +8,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { calcSportCode } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -40,7 +41,7 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   /** Where its table comes from, by the club's sport and country. */
   protected readonly sportCountry = computed(() => {
     const team = this.contactLabel();
-    return leaguePlatform(this.club(), this.utils.calcSportCode(this.club(), team && [team]));
+    return leaguePlatform(this.club(), calcSportCode(this.club(), team && [team]));
   });
   protected readonly isNew = computed(() => this.competition().competitionId === -1);
   protected readonly types = ['League', 'Cup'] as const;

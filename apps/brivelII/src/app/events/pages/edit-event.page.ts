@@ -47,6 +47,8 @@ import { withDurations } from '../data/lead-times';
 import { noteMarkup, noteText } from '../data/note-text';
 import { cleanVenue } from '../data/venue-fields';
 import { pickNumber } from '../events.screens';
+import { EventPickersService } from '../data/event-pickers.service';
+import { EventFeesService } from '../data/event-fees.service';
 
 type Missing = 'opponent' | 'title' | 'teams';
 
@@ -68,6 +70,8 @@ type Missing = 'opponent' | 'title' | 'teams';
 export class EditEventComponent extends ModalScreen<void> {
   private readonly events = inject(EventFixtureService);
   protected readonly utils = inject(EventFixtureUtilsService);
+  private readonly fees = inject(EventFeesService);
+  private readonly pickers = inject(EventPickersService);
   private readonly changes = inject(EventChangesService);
   protected readonly rights = inject(EventRightsService);
   private readonly teams = inject(ChooseTeamService);
@@ -142,7 +146,7 @@ export class EditEventComponent extends ModalScreen<void> {
   });
   protected readonly productsSentence = computed(() => {
     const event = this.event();
-    return event?.stripeProductIds?.length ? this.utils.calcProductSentence(event) : '';
+    return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
   });
   protected readonly requiresPayment = linkedSignal(() => {
     const { spacesAvailable = 0, stripeProductIds } = this.base() ?? {};
@@ -250,7 +254,7 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     if (!event) return;
     const isSeries = this.isNew() && event.eventType === 'Training' && !this.duplicate();
-    const chosen = await this.utils.selectDates(
+    const chosen = await this.pickers.selectDates(
       isSeries ? (event.dates ?? [event.startDate]) : event.startDate,
       isSeries,
     );
@@ -271,12 +275,12 @@ export class EditEventComponent extends ModalScreen<void> {
   protected async selectLocation(): Promise<void> {
     const event = this.event();
     if (!event || event.locationAddress) return;
-    const chosen = await this.utils.selectLocation(undefined, event);
+    const chosen = await this.pickers.selectLocation(undefined, event);
     if (chosen) this.change({ locationAddress: cleanVenue(chosen.venue) });
   }
 
   protected async selectComp(): Promise<void> {
-    const competitionId = await this.utils.selectCompetition(
+    const competitionId = await this.pickers.selectCompetition(
       this.competitions() ?? [],
       this.eventContactLabels()[0],
     );
@@ -287,7 +291,7 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     if (!event) return;
     const kind = this.isMatch() ? ProductType.MatchFee : ProductType.Ticket;
-    const chosen = await this.utils.openChooseProduct(kind, event);
+    const chosen = await this.fees.openChooseProduct(kind, event);
     if (chosen) this.sell(chosen.stripeProductIds);
   }
 
@@ -349,7 +353,7 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected async settings(): Promise<void> {
     const event = this.event();
-    const changed = event && (await this.utils.advancedSettings(event));
+    const changed = event && (await this.pickers.advancedSettings(event));
     if (!changed) return;
     const { firstPromptDuration, finalPromptDuration, responseOptions, publishOptions } = changed;
     this.change({ firstPromptDuration, finalPromptDuration, responseOptions, publishOptions });
@@ -415,7 +419,7 @@ export class EditEventComponent extends ModalScreen<void> {
     const { matchTime, meetTime, endDate } = event;
     const moved = movedTo(event, event.startDate, this.dates);
     if (Object.keys(moved).length > 1) this.change({ matchTime, meetTime, endDate, ...moved });
-    if (event.stripeProductIds?.length) void this.utils.initProducts(false, event.stripeProductIds);
+    if (event.stripeProductIds?.length) void this.fees.initProducts(false, event.stripeProductIds);
     void this.keyboard.showAccessoryBar(true);
     if (this.sendReminders()) setTimeout(() => void this.doSave(true, true), 500);
   }

@@ -59,6 +59,7 @@ import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.ser
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { ticketsByTeamScreen } from '@app/payments/invoices/invoices.screens';
+import { EventPickersService } from '../data/event-pickers.service';
 
 const BLOCK = 60;
 const MINUTE = 60_000;
@@ -108,6 +109,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly pickers = inject(EventPickersService);
 
   // From the address they are texts.
   readonly eventFixtureId = input.required<number | string>();
@@ -348,7 +350,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const chosen = people.filter((_, place) => data?.values?.includes(place));
     if (role !== 'link' || !chosen.length) return;
     await this.loader.withLoader(async () => {
-      await this.utils.addContactsOneByOne(chosen, event);
+      await this.pickers.addContactsOneByOne(chosen, event);
       await this.events.getEventFixturesUsers([event.eventFixtureId]);
     });
   }

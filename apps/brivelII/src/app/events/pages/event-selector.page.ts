@@ -14,6 +14,7 @@ import type { EventFixture } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type EventPurpose, isFitting } from '@app/payments/invoices/data/quick-entries';
+import { EventFeesService } from '../data/event-fees.service';
 
 /** For which event of a team somebody is charged, or a report is written. */
 @Component({
@@ -63,6 +64,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly navigation = inject(NavController);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly fees = inject(EventFeesService);
   private readonly calendar = toSignal(this.events.viewEvents);
 
   readonly myTeam = input.required<ContactLabel>();
@@ -90,9 +92,9 @@ export class EventSelectorComponent extends ModalScreen<void> {
     await this.close();
     const does: Record<EventPurpose, () => Promise<unknown>> = {
       fine: () => this.fine(event),
-      ticket: () => this.utils.navToParam({ tickets: eventFixtureId }),
-      matchFee: () => this.utils.setUpMatchFees(eventFixtureId, undefined, event),
-      matchReport: () => this.utils.navToParam({ event: eventFixtureId }),
+      ticket: () => this.fees.charge(eventFixtureId),
+      matchFee: () => this.fees.setUpMatchFees(eventFixtureId, undefined, event),
+      matchReport: () => this.fees.navToParam({ event: eventFixtureId }),
     };
     await does[this.purpose()]();
   }
@@ -110,6 +112,6 @@ export class EventSelectorComponent extends ModalScreen<void> {
     const members = (played.length ? played : invited).flatMap(
       ({ userAccountId }) => this.book.getContactSync(userAccountId) ?? [],
     );
-    await this.utils.assignFine(undefined, event, members.length ? members : undefined);
+    await this.fees.assignFine(undefined, event, members.length ? members : undefined);
   }
 }

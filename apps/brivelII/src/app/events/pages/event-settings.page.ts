@@ -11,6 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { withOptions } from '../data/event-options';
 import { day, type DeadlineUnit, deadlineOf, hour, leadTimes, toDeadline } from '../data/lead-times';
+import { EventFeesService } from '../data/event-fees.service';
 
 /** The template of events that an import makes. */
 export type ImportTemplate = EventFixture & { meetMinutes?: number | '' };
@@ -38,6 +39,7 @@ const heardOf = {
 })
 export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> {
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly fees = inject(EventFeesService);
   private readonly language = inject(LanguageService);
   private readonly explanations = inject(MoreInfoService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -67,7 +69,7 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
     }),
   );
   protected readonly productsSentence = computed(() =>
-    this.fromImport() ? this.utils.calcProductSentence(this.edited()) : '',
+    this.fromImport() ? this.fees.calcProductSentence(this.edited()) : '',
   );
 
   constructor() {
@@ -115,7 +117,7 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
   }
 
   protected async chooseFees(): Promise<void> {
-    const chosen = await this.utils.openChooseProduct(1000, this.edited());
+    const chosen = await this.fees.openChooseProduct(1000, this.edited());
     if (chosen) this.change(chosen);
   }
 

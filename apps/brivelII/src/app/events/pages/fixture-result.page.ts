@@ -8,6 +8,7 @@ import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
 import type {
   CricketScore,
@@ -67,8 +68,8 @@ export class FixtureResultComponent extends ModalScreen<FixtureResult> {
     return this.addsStat() ? blank() : undefined;
   });
 
-  private readonly teams = computed(() => this.utils.calcEvContactLabels(this.event(), this.labels() ?? []));
-  protected readonly theSport = computed(() => this.utils.calcSportCode(this.club(), this.teams()));
+  private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
+  protected readonly theSport = computed(() => calcSportCode(this.club(), this.teams()));
   protected readonly isCricket = computed(() => this.theSport() === CRICKET);
   protected readonly sides = computed(() => {
     const { opponent, homeFixture } = this.draft();

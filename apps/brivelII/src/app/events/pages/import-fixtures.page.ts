@@ -68,6 +68,8 @@ import {
 } from '../data/import/imported-fixture';
 import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
 import { eventOver, saveFixtureOptions } from '../events.screens';
+import { EventPickersService } from '../data/event-pickers.service';
+import { EventBatchesService } from '../data/event-batches.service';
 
 const DAY = 86_400_000;
 /** The picture of a choice is seen before the next one is asked for. */
@@ -123,6 +125,8 @@ export class ImportFixturesPage {
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly batches = inject(EventBatchesService);
+  private readonly pickers = inject(EventPickersService);
 
   /** Of the team for which somebody came here from the calendar. */
   readonly teamId = input<string>();
@@ -401,7 +405,7 @@ export class ImportFixturesPage {
 
   private async pickVenue(cell: ImportCell, at: number): Promise<void> {
     const suggestion = { ...cell, value: cell.value.trim() };
-    const chosen = await this.utils.selectLocation(undefined, this.baseEvent(), { suggestion });
+    const chosen = await this.pickers.selectLocation(undefined, this.baseEvent(), { suggestion });
     if (!chosen) return;
     const { venue } = chosen;
     this.venues.update((venues) => [
@@ -417,7 +421,7 @@ export class ImportFixturesPage {
     if (!team) return;
     await this.competitions.getAllComps();
     const ofTeam = await this.competitions.competitionsForTeam(team.contactLabelId);
-    const competitionId = await this.utils.selectCompetition(ofTeam, team, cell);
+    const competitionId = await this.pickers.selectCompetition(ofTeam, team, cell);
     if (competitionId === undefined) return;
     const matched = competitionId > 0 && this.competitions.getCompetitionById(competitionId);
     if (matched || competitionId === -1) {
@@ -528,10 +532,14 @@ export class ImportFixturesPage {
     }
     const rowsOf = new Map([...fresh.values()].map(({ event, rows }) => [event, rows]));
     let count = 0;
-    const result = await this.utils.importMultiple([...rowsOf.keys()], this.sendPrompts(), (saved, event) => {
-      this.mark(rowsOf.get(event) ?? [], saved || undefined);
-      if (saved) count++;
-    });
+    const result = await this.batches.importMultiple(
+      [...rowsOf.keys()],
+      this.sendPrompts(),
+      (saved, event) => {
+        this.mark(rowsOf.get(event) ?? [], saved || undefined);
+        if (saved) count++;
+      },
+    );
     if (result === 'settings') return this.changeSettings();
     // Why it ended before was said already.
     if (count === of) this.done('saved', { count });
@@ -571,7 +579,7 @@ export class ImportFixturesPage {
 
   protected async changeSettings(): Promise<void> {
     const baseEvent = this.baseEvent();
-    const changed = baseEvent && (await this.utils.advancedSettings(baseEvent));
+    const changed = baseEvent && (await this.pickers.advancedSettings(baseEvent));
     if (changed) this.baseEvent.set(changed);
   }
 

@@ -53,6 +53,9 @@ import type { InviteeRow, SortChoice } from '../data/invitee-order';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import { PlayerRewardsService } from '../data/player-rewards.service';
 import { assignHelper, attendanceRegister } from '../events.screens';
+import { EventPickersService } from '../data/event-pickers.service';
+import { EventFeesService } from '../data/event-fees.service';
+import { EventMessagesService } from '../data/event-messages.service';
 
 type Section = 'squad' | 'teamsheet';
 type MemberMessage = 'messageNotSelected' | 'reminder' | 'quickChat';
@@ -87,6 +90,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly products = inject(ClubProductsService);
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly messages = inject(EventMessagesService);
+  private readonly fees = inject(EventFeesService);
+  private readonly pickers = inject(EventPickersService);
   private readonly chats = inject(ChatService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly alerts = inject(AlertsService);
@@ -211,12 +217,12 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const event = this.view.event();
     if (!event) return;
     if ((event.feesConfirmed ?? -1) > 0) return this.reviewFees(event);
-    await this.utils.setUpMatchFees(event.eventFixtureId, undefined, event);
+    await this.fees.setUpMatchFees(event.eventFixtureId, undefined, event);
   });
 
   protected readonly confirming = new Task(async () => {
     const event = this.view.event();
-    if (event) await this.utils.confirmTeam(event.eventFixtureId);
+    if (event) await this.pickers.confirmTeam(event.eventFixtureId);
   });
 
   constructor() {
@@ -286,7 +292,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       this.selection.toggle(row);
       return;
     }
-    if (!this.view.isManager()) return this.utils.viewContact(eventUser.userAccountId, 'eventDetail');
+    if (!this.view.isManager()) return this.pickers.viewContact(eventUser.userAccountId, 'eventDetail');
     const event = this.view.event();
     if (!event) return;
     const buttons = this.actionsFor(row, event).map(([key, handler, role]) => ({
@@ -303,7 +309,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   private actionsFor(row: InviteeRow, event: EventFixture) {
     type Action = [key: string, handler: () => Promise<unknown>, role?: string];
-    const { selection, utils } = this;
+    const { selection } = this;
     const { eventUser } = row;
     const isMatch = event.eventType === 'Fixture';
     const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
@@ -312,7 +318,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       ...when(!isPicked(row) && isMatch, ['draftSelection', () => selection.selectPlayerDraft(row)]),
       ...when(isPicked(row) && isMatch, ['editPosition', () => selection.editPosition(row)]),
       ['editEventRole', () => this.editEventRole(row)] as Action,
-      ['viewAvailability', () => utils.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
+      ['viewAvailability', () => this.pickers.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
       ...when(isPicked(row), ['quickChat', () => this.sendEventMessage(row, 'quickChat')]),
       ...when(!isPicked(row) && !eventUser.responseType, [
         'remindIndividual',
@@ -322,10 +328,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'messageNotSelected',
         () => this.sendEventMessage(row, 'messageNotSelected'),
       ]),
-      ['assignFine', () => utils.assignFine(eventUser.contact, event)] as Action,
+      ['assignFine', () => this.fees.assignFine(eventUser.contact, event)] as Action,
       ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0, [
         'setUpMatchFee',
-        () => utils.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
+        () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
       ]),
       ...when(isPicked(row), [
         isMatch ? 'unselect' : 'notAttended',
@@ -358,7 +364,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   private async editEventRole({ eventUser }: InviteeRow): Promise<void> {
     const event = this.view.event();
-    const role = event && (await this.utils.editEventRoleMenu(eventUser, event));
+    const role = event && (await this.pickers.editEventRoleMenu(eventUser, event));
     if (!role) return;
     const { userAccountId, eventUserId, eventFixtureId } = eventUser;
     const isCleared = role.userType === 'clearEventRole';
@@ -405,7 +411,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         this.modals.open(assignHelper, { event, isAttendance: true }, { backdropDismiss: false }),
       fines: () => this.reviewFees(event),
       kestro: () => this.attendance(),
-      download: () => this.utils.inviteDataDownload(event, this.view.summary()?.invited ?? [], 'invited'),
+      download: () => this.messages.inviteDataDownload(event, this.view.summary()?.invited ?? [], 'invited'),
       resetInvites: () => this.resetInvites(event),
       clearAvailability: () => this.utils.clearAvailability(event),
     };
@@ -416,28 +422,28 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private async message(event: EventFixture): Promise<void> {
     const picked = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     if (this.section() === 'teamsheet' && picked.length) {
-      await this.utils.sendEventBroadcastMessage(event, picked, 'selected');
+      await this.messages.sendEventBroadcastMessage(event, picked, 'selected');
     } else {
-      await this.utils.messageInvited(event, this.view.summary()?.invited ?? []);
+      await this.messages.messageInvited(event, this.view.summary()?.invited ?? []);
     }
   }
 
   private async reviewFees({ eventFixtureId, contactLabelIds }: EventFixture): Promise<void> {
-    await this.utils.navToParam({ reviewFees: eventFixtureId, cLId: contactLabelIds[0] });
+    await this.fees.reviewFees(eventFixtureId, contactLabelIds[0]);
   }
 
   protected async addParticipants(): Promise<void> {
     const event = this.view.event();
     if (!event) return;
     const excludedContacts = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-    const picked = await this.utils.addParticipants({
+    const picked = await this.pickers.addParticipants({
       action: 'inviteToEvent',
       allowMultiple: true,
       excludedContacts,
     });
     const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
     if (!added?.length) return;
-    await this.utils.addContactsOneByOne(added, event);
+    await this.pickers.addContactsOneByOne(added, event);
     this.selection.debounceChanges();
   }
 

@@ -11,7 +11,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isDrafted } from '@common/events';
+import { calcEvContactLabels, isDrafted } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -142,7 +142,7 @@ export class MultiSelectComponent {
   }
 
   private titleOf(event: EventFixture): string {
-    const [team] = this.utils.calcEvContactLabels(event, this.rights.allLabels() ?? []);
+    const [team] = calcEvContactLabels(event, this.rights.allLabels() ?? []);
     return [team?.name, event.title].filter(Boolean).join(' ');
   }
 }

@@ -11,6 +11,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventRowComponent } from '../components/event-row.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventPickersService } from '../data/event-pickers.service';
+import { EventBatchesService } from '../data/event-batches.service';
 
 /** Many matches of a team at once: their opponents are known later. */
 @Component({
@@ -55,6 +57,8 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 })
 export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly batches = inject(EventBatchesService);
+  private readonly pickers = inject(EventPickersService);
 
   readonly theTeam = input.required<ContactLabel>();
   readonly event = input.required<EventFixture>();
@@ -65,13 +69,13 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
 
   protected readonly create = new Task(async () => {
     const [startDate = -1] = this.dates();
-    const made = await this.utils.createMultiple({ ...this.edited(), startDate });
+    const made = await this.batches.createMultiple({ ...this.edited(), startDate });
     if (made === 'settings') await this.settings();
     if (made === 'complete') await this.close();
   });
 
   protected async selectDates(): Promise<void> {
-    const chosen = await this.utils.selectDates(this.dates(), true);
+    const chosen = await this.pickers.selectDates(this.dates(), true);
     if (chosen?.dates) this.change({ dates: chosen.dates });
   }
 
@@ -80,12 +84,12 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
     const ofTeam = this.competitions()?.filter(({ competitionLabels }) =>
       competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
     );
-    const competitionId = await this.utils.selectCompetition(ofTeam ?? [], this.theTeam());
+    const competitionId = await this.pickers.selectCompetition(ofTeam ?? [], this.theTeam());
     if (competitionId !== undefined) this.change({ competitionId });
   }
 
   protected async settings(): Promise<void> {
-    const changed = await this.utils.advancedSettings(this.edited());
+    const changed = await this.pickers.advancedSettings(this.edited());
     if (changed) this.change(changed);
   }
 

@@ -63,6 +63,7 @@ import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
 import { PlayCricketService } from '../data/play-cricket.service';
 import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from '../events.screens';
+import { EventFeesService } from '../data/event-fees.service';
 
 type Section = 'details' | 'teamsheet';
 
@@ -97,6 +98,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly events = inject(EventFixtureService);
   private readonly competitions = inject(CompetitionsService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly fees = inject(EventFeesService);
   private readonly leagues = inject(PlayCricketService);
   private readonly forecasts = inject(EventWeatherService);
   private readonly book = inject(AddressBookService);
@@ -167,13 +169,13 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   private readonly products = resource({
     params: () => this.view.event()?.stripeProductIds?.join(),
-    loader: ({ params }) => this.utils.initProducts(false, params.split(',').map(Number)),
+    loader: ({ params }) => this.fees.initProducts(false, params.split(',').map(Number)),
   });
   /** What it costs. */
   protected readonly productsSentence = computed(() => {
     const event = this.view.event();
     return event && this.products.hasValue() && this.products.value()
-      ? this.utils.calcProductSentence(event, true)
+      ? this.fees.calcProductSentence(event, true)
       : '';
   });
   protected readonly sellsTickets = computed(() => {

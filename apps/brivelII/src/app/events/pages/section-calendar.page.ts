@@ -18,6 +18,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { clubSections } from '../data/section-calendars';
 import { ShownCalendar } from '../data/shown-calendar';
 import { calendarOptions } from '../events.screens';
+import { EventPickersService } from '../data/event-pickers.service';
 
 /** The calendar of one section or team of the club, for everybody in it. */
 @Component({
@@ -34,6 +35,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly pickers = inject(EventPickersService);
   private readonly resolution = inject(ResolutionService);
 
   /** From the address. */
@@ -118,6 +120,6 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private async changeCalendar(anchor: Event): Promise<void> {
     const { contactLabels = [], clubSectionsIManage = [] } = this.toolbar() ?? {};
     const sections = this.isAdministrator() ? clubSections(contactLabels) : clubSectionsIManage;
-    await this.utils.openClubSectionMenu(sections, { current: this.id(), anchor });
+    await this.pickers.openClubSectionMenu(sections, { current: this.id(), anchor });
   }
 }

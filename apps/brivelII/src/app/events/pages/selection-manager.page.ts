@@ -55,6 +55,7 @@ import { TeamsheetService } from '../data/teamsheet.service';
 import { draftEventPopover, editPosition, eventOver, saveReview } from '../events.screens';
 import { MultiSelectComponent } from './multi-select.page';
 import { SelectionManagerRightComponent } from './selection-manager-right.page';
+import { EventMessagesService } from '../data/event-messages.service';
 
 const administration = { appPath: '/app/manage' };
 /** The invited people come first, then who has paid. */
@@ -93,6 +94,7 @@ export class SelectionManagerPage {
   private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly messages = inject(EventMessagesService);
 
   /** The pages of the pane. */
   readonly pane = input.required<IonNav>();
@@ -365,7 +367,7 @@ export class SelectionManagerPage {
   }
 
   protected async matchDayChat({ event, id }: SelectionColumn): Promise<void> {
-    if (event) await this.utils.matchDayChat(this.teamOf(id), event);
+    if (event) await this.messages.matchDayChat(this.teamOf(id), event);
   }
 
   /** Shows what waits, to save it or to let it go. */

@@ -9,6 +9,7 @@ import { StoreImageDirective } from '@app/shared/directives/store-image.directiv
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
+import { calcBackgroundImage, calcEvContactLabels } from '@common/events';
 import { CRICKET, cricketScore, outcomeOf, scoreText } from '@common/scores';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -36,11 +37,11 @@ export class PostEventFixtureComponent {
   );
   private readonly contactLabel = computed(() => {
     const event = this.event();
-    return event ? this.utils.calcEvContactLabels(event, this.labels() ?? [])[0] : undefined;
+    return event ? calcEvContactLabels(event, this.labels() ?? [])[0] : undefined;
   });
   protected readonly eventBackgroundUrl = computed(() => {
     const event = this.event();
-    return event ? this.utils.calcBackgroundImage(event, this.contactLabel(), this.currentClub()) : undefined;
+    return event ? calcBackgroundImage(event, this.contactLabel(), this.currentClub()) : undefined;
   });
   protected readonly resultCss = computed(() => {
     const event = this.event();

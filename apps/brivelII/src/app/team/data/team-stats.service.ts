@@ -6,6 +6,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
+import { calcSportCode } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
@@ -44,7 +45,7 @@ export class TeamStatsService {
 
   readonly sportCodeId = computed(() => {
     const team = this.team();
-    return this.utils.calcSportCode(this.clubs.getCurrentClub(), team && [team]);
+    return calcSportCode(this.clubs.getCurrentClub(), team && [team]);
   });
 
   /** Of a quick series of changes only the last one counts. */

@@ -1,9 +1,14 @@
-import { inject } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { firstKnown } from '@common/first-known';
 import type { EventFixture } from '@common/wire/events';
-import { EventMessages } from './event-messages';
+import { EventFixtureService } from './event-fixture.service';
 import { type Change, fieldsOf, onDay } from './event-saving';
 import { movesToSeason } from './season-move';
 
@@ -14,7 +19,14 @@ export type BatchResult = 'complete' | 'settings' | undefined;
 class Stopped extends Error {}
 
 /** Many events at once, each saved after the one before. */
-export abstract class EventBatches extends EventMessages {
+@Injectable({ providedIn: 'root' })
+export class EventBatchesService {
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly pictures = inject(CropDeliveryService);
 

@@ -1,4 +1,5 @@
-import { inject } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { memberPicker, type PickerInputs } from '@app/contacts/contacts.screens';
 import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -50,27 +51,26 @@ export interface VenueOptions {
 }
 
 /** What screens with events ask a person for. Each answers with nothing when the person turned back. */
-export abstract class EventPickers {
-  /** Of this season; undefined until they are known. */
-  contactLabels?: ContactLabel[];
-
-  protected readonly events = inject(EventFixtureService);
-  protected readonly book = inject(AddressBookService);
-  protected readonly labels = inject(ContactLabelService);
-  protected readonly clubs = inject(ClubService);
-  protected readonly user = inject(UserAccountService);
-  protected readonly dates = inject(DateTimeService);
-  protected readonly language = inject(LanguageService);
-  protected readonly alerts = inject(AlertsService);
-  protected readonly toasts = inject(ToastService);
-  protected readonly loader = inject(LoaderService);
-  protected readonly offline = inject(OfflineCheckService);
-  protected readonly modals = inject(ModalService);
-  protected readonly resolution = inject(ResolutionService);
-  protected readonly navigation = inject(NavController);
+@Injectable({ providedIn: 'root' })
+export class EventPickersService {
+  private readonly events = inject(EventFixtureService);
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly contactLabels = toSignal(this.labels.currentContactLabels);
+  private readonly clubs = inject(ClubService);
+  private readonly user = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly alerts = inject(AlertsService);
+  private readonly toasts = inject(ToastService);
+  private readonly loader = inject(LoaderService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly modals = inject(ModalService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly navigation = inject(NavController);
   private readonly overlays = inject(ModalController);
   private readonly popovers = inject(PopoverController);
-  protected readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(ActionSheetController);
 
   /** One day, or with `multiple` many. */
   selectDates(dates: number | number[], multiple = false): Promise<ChosenDates | undefined> {
@@ -247,8 +247,8 @@ export abstract class EventPickers {
     if (!(await this.closeTop()) && fallback) await this.navigation.navigateBack(fallback);
   }
 
-  /** False when no modal was open. */
-  protected async closeTop(): Promise<boolean> {
+  /** Closes the modal on top. False when none was open. */
+  async closeTop(): Promise<boolean> {
     const top = await this.overlays.getTop();
     await top?.dismiss();
     return !!top;
@@ -275,7 +275,7 @@ export abstract class EventPickers {
       eventType,
     );
     return {
-      isManager: managesEvent(event, contact, labelsById(this.contactLabels ?? []), eventUser),
+      isManager: managesEvent(event, contact, labelsById(this.contactLabels() ?? []), eventUser),
       defaultManager: isAdmin || isCreator || (teamManager && !responseOptions?.limitManagers),
       managerReason: { isAdmin, isCreator, teamManager },
     };

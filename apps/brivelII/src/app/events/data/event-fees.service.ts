@@ -1,20 +1,29 @@
-import { inject, signal } from '@angular/core';
-import { ChatService, type ParamTarget } from '@app/chats/data/chat.service';
+import { inject, Injectable, signal } from '@angular/core';
+import type { ParamTarget } from '@app/chats/data/chat.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { productsFor } from '@app/payments/invoices/data/product-choice';
 import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
-import type { Alert } from '@app/platform/data/alerts.service';
+import { type Alert, AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { panel } from '@app/shared/modal.service';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventType, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { BehaviorSubject, type Observable, skip } from 'rxjs';
-import { EventPickers } from './event-pickers';
+import { NavController } from '@ionic/angular/nav-controller';
+import { assignMatchFees } from '../events.screens';
+import { EventFixtureService } from './event-fixture.service';
 import { productSentence } from './product-sentence';
 
 /** To the tickets of an event: load them again, go back to the choice, or book this one. */
@@ -26,10 +35,20 @@ type Ticked = number | number[] | undefined;
 /** A list of tickets is so high until it has measured itself. */
 const TICKETS_HEIGHT = 130;
 
-/** What events cost: match fees, tickets and passes, and fines. */
-export abstract class EventProducts extends EventPickers {
-  protected readonly cps = inject(ClubProductsService);
-  protected readonly chats = inject(ChatService);
+/** What events cost: match fees, tickets and passes, and fines; and whom they are charged to. */
+@Injectable({ providedIn: 'root' })
+export class EventFeesService {
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly events = inject(EventFixtureService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
+  private readonly user = inject(UserAccountService);
   private readonly money = inject(MoneyService);
   private readonly quickLinks = inject(QuickLinksService);
   private readonly administrators = inject(IsVoucherAdminService);
@@ -38,14 +57,14 @@ export abstract class EventProducts extends EventPickers {
   readonly products = signal<Product[] | undefined>(undefined);
   readonly currentSeason = signal<ClubSeason | undefined>(undefined);
   readonly allClubSeasons = signal<ClubSeason[]>([]);
-  /** For whom tickets are to be assigned: the page for that takes them from here. */
+  /** Who is charged next, when a link leads there and can't name them. */
   pendingUserAccountIds: number[] = [];
+  private seenHowTo = false;
 
   private readonly ticketHeights = new Map<number, BehaviorSubject<number>>();
   private readonly ticketSignals = new Map<number, BehaviorSubject<TicketSignal>>();
 
   constructor() {
-    super();
     this.clubs.switching.subscribe(() => {
       this.products.set(undefined);
       this.currentSeason.set(undefined);
@@ -197,13 +216,63 @@ export abstract class EventProducts extends EventPickers {
     const invoices = summary ? [...summary.owingInvoices, ...summary.paidInvoices] : [];
     if (!hasFees || (memberId && !invoices.some(isAsked))) {
       const spId = event?.stripeProductIds?.[0];
-      return this.navToParam({ matchFee: eventFixtureId, uaId: memberId, spId });
+      return this.charge(eventFixtureId, { people: memberId ? [memberId] : undefined, productId: spId });
     }
-    return this.navToParam({ reviewFees: eventFixtureId, cLId: event?.contactLabelIds[0] });
+    return this.reviewFees(eventFixtureId, event?.contactLabelIds[0]);
   }
 
-  navToParam(target: ParamTarget): Promise<void> {
-    return this.chats.navToParamFake(target);
+  /** What a link in a text asks for. */
+  async navToParam({ event, matchFee, tickets, reviewFees, cLId, uaId, spId }: ParamTarget): Promise<void> {
+    if (event) await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
+    else if (reviewFees) await this.reviewFees(reviewFees, cLId);
+    else if (matchFee || tickets) {
+      const people = uaId ? [uaId] : undefined;
+      await this.charge(matchFee ?? tickets ?? 0, { people, productId: spId });
+    }
+  }
+
+  /** Leads to what was asked for an event, and who has paid it. */
+  async reviewFees(eventFixtureId: number, contactLabelId = -1): Promise<void> {
+    const pane = this.resolution.isMobileResolution ? '' : 'md/';
+    const address = `/app/teamPayments/${pane}matchFee/${contactLabelId}/review/${eventFixtureId}`;
+    await this.navigation.navigateForward(address);
+  }
+
+  /** Opens the page on which people are charged for an event, with the price that most of them pay. */
+  async charge(
+    eventFixtureId: number,
+    { people, productId }: { people?: number[]; productId?: number } = {},
+  ): Promise<void> {
+    const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
+    const season = await this.cps.getCurrentClubSeason();
+    if (!event || !season) return;
+    const pending = this.pendingUserAccountIds;
+    this.pendingUserAccountIds = [];
+    const possibleProducts = await this.possible(event, productId);
+    if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
+    if (!possibleProducts.length) return this.toasts.presentToast('events.assignMatchFees.noProduct');
+    await this.modals.open(
+      assignMatchFees,
+      {
+        eventFixtureId,
+        clubSeasonId: season.clubSeasonId,
+        possibleProducts,
+        targetUserAccountIds: people ?? pending,
+      },
+      panel,
+    );
+  }
+
+  /** Explains what to do there, to who comes from elsewhere. Once while the app runs. */
+  async howTo({ eventType }: EventFixture): Promise<void> {
+    if (this.seenHowTo) return;
+    this.seenHowTo = true;
+    const alert = await this.alerts.create({
+      header: `events.assignMatchFees.heading.${eventType}`,
+      message: `events.assignMatchFees.howToMessage.${eventType}`,
+      buttons: ['events.assignMatchFees.ok'],
+    });
+    await alert.present();
   }
 
   /** Fines a member, or one of several, with what the club has for the event's teams. */
@@ -261,8 +330,46 @@ export abstract class EventProducts extends EventPickers {
     subjectOf<TicketSignal>(this.ticketSignals, eventFixtureId, 0).next(to);
   }
 
-  protected get isAdministrator(): boolean {
+  private get isAdministrator(): boolean {
     return this.administrators.isVoucherAdmin(this.user.getCurrentUser());
+  }
+
+  private get suffix(): string {
+    return this.resolution.isMobileResolution ? '' : '-md';
+  }
+
+  /**
+   * What the event sells, first what most people pay; for a match that sells nothing yet the fee that the manager
+   * chooses. Undefined when the manager turned back.
+   */
+  private async possible(event: EventFixture, productId: number | undefined) {
+    const ids = productId ? [productId] : (event.stripeProductIds ?? []);
+    const isMatch = event.eventType === 'Fixture';
+    const linked = ids.length ? await this.cps.getStripeProduct(ids) : [];
+    if (!isMatch && linked.length > 1) return this.askForUsual(linked);
+    if (linked.length || !isMatch) return linked.slice(0, 1);
+    const products = await this.cps.getCurrentClubSeasonProducts();
+    const fees = productsFor(products, ProductType.MatchFee, event);
+    if (fees.length < 2) return fees;
+    const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
+    return fees.filter(({ stripeProductId }) => chosen?.stripeProductIds.includes(stripeProductId));
+  }
+
+  /** The chosen product goes to the front. */
+  private async askForUsual(products: Product[]): Promise<Product[] | undefined> {
+    const alert = await this.alerts.create({
+      header: 'events.assignMatchFees.usual',
+      message: 'events.assignMatchFees.usualExplain',
+      inputs: products.map(({ title }, value) => ({ type: 'radio', label: title, value })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    const usual = role === 'ok' && data?.values !== undefined && products[data.values];
+    return usual ? [usual, ...products.filter((product) => product !== usual)] : undefined;
   }
 
   private async loadProducts(ids: number[]): Promise<Product[]> {

@@ -1,22 +1,52 @@
-import { inject } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
 import { broadcastComposer } from '@app/chats/chats.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
-import { panel } from '@app/shared/modal.service';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
+import { NavController } from '@ionic/angular/nav-controller';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { eventTable, inviteTable } from './event-tables';
-import { EventProducts } from './event-products';
+import { EventFixtureService } from './event-fixture.service';
+import { EventPickersService } from './event-pickers.service';
 
 /** A list of an event's people, by what they said. */
 export type InviteList =
   'invited' | 'selected' | 'available' | 'maybe' | 'notAvailable' | 'unknown' | 'attendance';
 
 /** Talking to the people of an event, and taking its lists away. */
-export abstract class EventMessages extends EventProducts {
-  protected readonly scores = inject(SimpleScoreService);
+@Injectable({ providedIn: 'root' })
+export class EventMessagesService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly clubs = inject(ClubService);
+  private readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly pickers = inject(EventPickersService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly scores = inject(SimpleScoreService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+  private readonly user = inject(UserAccountService);
   private readonly people = inject(ContactUtilsService);
   private readonly downloadCVSService = inject(DownloadCVSService);
 
@@ -72,7 +102,7 @@ export abstract class EventMessages extends EventProducts {
   async openChat(conversationId: number): Promise<void> {
     if (!location.pathname.includes('app/chats'))
       return this.chats.navToParamFake({ chatId: conversationId });
-    await this.closeTop();
+    await this.pickers.closeTop();
     const suffix = this.resolution.isMobileResolution ? '' : '-md';
     await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);
   }
@@ -149,7 +179,7 @@ export abstract class EventMessages extends EventProducts {
       teams:
         event.eventType === 'Fixture'
           ? undefined
-          : this.people.calcTeams(contact, this.contactLabels ?? [], addressBookId),
+          : this.people.calcTeams(contact, this.contactLabels() ?? [], addressBookId),
     }));
     const count = rows.length;
     void this.toasts.presentToast(this.language.text(`eventDownload.downloadAll.${list}`, { count }));
