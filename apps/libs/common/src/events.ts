@@ -81,6 +81,10 @@ export function managesEvent(
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
+/** Whether its day has passed; `today` is the midnight with which this one began. */
+export const isOver = (event: Pick<EventFixture, 'startDate' | 'matchTime'>, today: number) =>
+  startOf(event) < today;
+
 /** The event's teams, in their order. */
 export function calcEvContactLabels(
   event: Pick<EventFixture, 'contactLabelIds'>,

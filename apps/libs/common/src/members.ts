@@ -125,6 +125,10 @@ export function isSectionTreasurer(
   });
 }
 
+/** "Ana Li", also of somebody who gave only one name. */
+export const fullName = ({ firstName, lastName }: { firstName?: string; lastName?: string }) =>
+  [firstName?.trim(), lastName?.trim()].filter(Boolean).join(' ');
+
 /** What people type to join a team or group: its id in base 29. */
 export const joinCode = ({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>) =>
   contactLabelId.toString(29);

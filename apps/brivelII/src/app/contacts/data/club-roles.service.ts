@@ -29,6 +29,9 @@ const FETCH_PAUSE = 3000;
 /** By club code: the guardians of who joins a team there are put on a label above it. */
 const guardiansOnParentLabelClubs: string[] = [];
 
+export const playerRoleOf = (roles: readonly ClubRole[]) =>
+  roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
+
 /** The club's roles, and who holds which one where. */
 @Injectable({ providedIn: 'root' })
 export class ClubRolesService {
@@ -54,6 +57,11 @@ export class ClubRolesService {
   /** The club's roles; undefined until they are known. */
   watchClubRoles(): Observable<ClubRole[] | undefined> {
     return this.held;
+  }
+
+  /** The role of who only plays. It comes once the club's roles are known. */
+  async playerRole(): Promise<ClubRole | undefined> {
+    return playerRoleOf(await firstKnown(this.held.pipe(filter((roles) => !!roles?.length))));
   }
 
   /** Asks the server for the roles, at most once in three seconds. */

@@ -6,10 +6,8 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, labelsById } from '@common/members';
-import type { AddressLabel, ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
-import { filter } from 'rxjs';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { ClubRolesService } from './club-roles.service';
 import { ContactLabelService } from './contact-label.service';
 
@@ -54,14 +52,10 @@ export class GroupMembersService {
 
   /** Puts members on a group as players, one after the other. */
   async add(contacts: Contact[], contactLabelId: number): Promise<void> {
-    const player = (await this.known()).find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    const player = await this.roles.playerRole();
     await this.progress.each('contacts.adding', contacts, ({ userAccountId }) =>
       this.roles.addLabel(userAccountId, contactLabelId, player?.clubRoleId ?? -1),
     );
-  }
-
-  private known(): Promise<ClubRole[]> {
-    return firstKnown(this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length)));
   }
 
   private confirmMove({ name }: ContactLabel): Promise<boolean> {
@@ -73,9 +67,8 @@ export class GroupMembersService {
   }
 
   private async moveTo(section: ContactLabel, contact: Contact, here: AddressLabel[]): Promise<void> {
-    const roles = await this.known();
     const [held] = here;
-    const player = roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    const player = await this.roles.playerRole();
     // Nobody manages a section by being taken off a team.
     const clubRoleId = held?.clubRole.isManager ? player?.clubRoleId : held?.clubRole.clubRoleId;
     const placed = await this.roles.addLabel(contact.userAccountId, section.contactLabelId, clubRoleId ?? -1);

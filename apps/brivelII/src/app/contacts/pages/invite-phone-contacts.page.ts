@@ -11,10 +11,9 @@ import { mailValidators } from '@app/shared/data/validators';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, map } from 'rxjs';
+import { map } from 'rxjs';
 import { deviceContacts } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
 import { ClubRolesService } from '../data/club-roles.service';
@@ -63,8 +62,7 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
 
   protected readonly invite = new Task(async () => {
     const label = await this.links.entrance(this.contactLabel());
-    const roles = await firstKnown(this.roles.watchClubRoles().pipe(filter((known) => !!known?.length)));
-    const player = roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    const player = await this.roles.playerRole();
     const added: Contact[] = [];
     const news: string[] = [];
     await this.progress.each('contacts.adding', this.chosen(), async (person) => {

@@ -18,13 +18,14 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { deadlinePassed, isCancelled, isSelected, startOf } from '@common/events';
+import { deadlinePassed, isCancelled, isOver, isSelected } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { freePlacesLeft } from '../data/attendance-counts';
+import { startOfToday } from '../data/club-day';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -49,6 +50,7 @@ const answers: Record<EventFixture['eventType'], ResponseType[]> = {
   },
 })
 export class AvailabilityViewComponent {
+  private readonly today = startOfToday();
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
@@ -246,7 +248,7 @@ export class AvailabilityViewComponent {
 
   /** Its day has passed in the club's zone. */
   protected isOver(): boolean {
-    return startOf(this.event()) < this.dates.getLocal().startOf('day').toMillis();
+    return isOver(this.event(), this.today());
   }
 }
 

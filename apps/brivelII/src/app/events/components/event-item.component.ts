@@ -22,12 +22,13 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { answersUntil, deadlinePassed, isCancelled, isSelected, startOf } from '@common/events';
+import { answersUntil, deadlinePassed, isCancelled, isOver, isSelected } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { invitedAmong } from '../data/invited';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -64,6 +65,7 @@ const PATIENCE = 5000;
   host: { '[class.open]': 'inOpenEvent()' },
 })
 export class EventItemComponent {
+  private readonly today = startOfToday();
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
@@ -101,9 +103,7 @@ export class EventItemComponent {
   protected readonly labels = this.rights.allLabels;
   protected readonly cancelled = computed(() => isCancelled(this.eventAt()));
   protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
-  protected readonly isPast = computed(
-    () => startOf(this.eventAt()) < this.dates.getLocal().startOf('day').toMillis(),
-  );
+  protected readonly isPast = computed(() => isOver(this.eventAt(), this.today()));
   protected readonly manages = computed(() => this.rights.manages(this.eventAt()));
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt()));
   protected readonly link = computed(() =>

@@ -1,6 +1,5 @@
 import { booleanAttribute, Component, computed, effect, inject, input, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
@@ -9,12 +8,13 @@ import { StoreImageDirective } from '@app/shared/directives/store-image.directiv
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { calcEvContactLabels, calcSportCode, isCancelled, isSelected, startOf } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled, isOver, isSelected } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -44,10 +44,10 @@ import { LimitedBannerComponent } from './limited-banner.component';
   host: { class: 'card list' },
 })
 export class EventMapCardComponent {
+  private readonly today = startOfToday();
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
-  private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
@@ -72,9 +72,7 @@ export class EventMapCardComponent {
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );
   /** As on every card, until its day is over. */
-  private readonly isOpen = computed(
-    () => startOf(this.event()) >= +this.dates.getLocal().startOf('day') && !isCancelled(this.event()),
-  );
+  private readonly isOpen = computed(() => !isOver(this.event(), this.today()) && !isCancelled(this.event()));
 
   protected readonly photo = computed(() => {
     const { imageUrl } = this.event();

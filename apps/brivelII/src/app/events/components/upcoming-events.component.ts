@@ -14,7 +14,6 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
-import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -30,6 +29,7 @@ import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AddEditEventService } from '../data/add-edit-event.service';
+import { startOfToday } from '../data/club-day';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -60,7 +60,6 @@ export class UpcomingEventsComponent {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
-  private readonly dates = inject(DateTimeService);
   private readonly adding = inject(AddEditEventService);
   private readonly modals = inject(ModalService);
   private readonly router = inject(Router);
@@ -87,10 +86,7 @@ export class UpcomingEventsComponent {
   /** The slides that stand whole in sight, on a phone one. */
   protected readonly inSight = signal({ first: 0, last: 0 });
 
-  private readonly today = computed(() => {
-    void this.all();
-    return this.dates.getLocal().startOf('day').toMillis();
-  });
+  private readonly today = startOfToday();
   protected readonly upcoming = computed(() => {
     const [events, labels, me, club] = [
       this.all(),

@@ -1,4 +1,4 @@
-import { computed, DestroyRef, inject, signal, type Signal } from '@angular/core';
+import { computed, DestroyRef, inject, Injectable, signal, type Signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 
 const MINUTE = 60_000;
@@ -17,8 +17,13 @@ export function everyMinute(): Signal<number> {
   return now;
 }
 
-/** Midnight of today where the club is, also after the next midnight. */
-export function startOfToday(now = everyMinute()): Signal<number> {
-  const dates = inject(DateTimeService);
-  return computed(() => dates.fromMillis(now()).startOf('day').toMillis());
+/** One clock for all that are on the screen. */
+@Injectable({ providedIn: 'root' })
+class ClubDay {
+  private readonly dates = inject(DateTimeService);
+  private readonly now = everyMinute();
+  readonly start = computed(() => this.dates.fromMillis(this.now()).startOf('day').toMillis());
 }
+
+/** Midnight of today where the club is, also after the next midnight. */
+export const startOfToday = (): Signal<number> => inject(ClubDay).start;

@@ -1,6 +1,5 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -10,6 +9,7 @@ import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventItemComponent } from '../components/event-item.component';
+import { startOfToday } from '../data/club-day';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -45,7 +45,7 @@ export class UpcomingEventsPage extends LinkedModalScreen {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly today = inject(DateTimeService).getLocal().startOf('day').toMillis();
+  private readonly today = startOfToday();
   private readonly events = toSignal(inject(EventFixtureService).viewEvents);
 
   /** Whose events are shown first; 0 for everybody's. */
@@ -56,7 +56,7 @@ export class UpcomingEventsPage extends LinkedModalScreen {
     const [me, club, labels] = [this.rights.currentUser(), this.currentClub(), this.rights.allLabels() ?? []];
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
     const shown = this.utils.filterDraftEvents((this.events() ?? []).filter(isLiveEvent), me);
-    return upcoming(shown, this.today, me, answersFor, 365);
+    return upcoming(shown, this.today(), me, answersFor, 365);
   });
   protected readonly family = computed(() => this.upcoming().family);
   protected readonly shown = computed(() => {

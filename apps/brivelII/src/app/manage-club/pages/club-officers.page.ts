@@ -14,7 +14,7 @@ import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { rolesOf } from '../data/club-roles';
-import { ClubRolesService } from '../data/club-roles.service';
+import { SpecialRolesService } from '../data/special-roles.service';
 import { editClubRoles } from '../manage-club.screens';
 
 /** Who runs the club, and what they may do. */
@@ -28,7 +28,7 @@ export class ClubOfficersPage {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly people = inject(ContactUtilsService);
-  private readonly roles = inject(ClubRolesService);
+  private readonly roles = inject(SpecialRolesService);
 
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });

@@ -12,7 +12,7 @@ import { rightsOf } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { choiceOf, fixtureRoles, specialRoles } from '../data/club-roles';
-import { ClubRolesService } from '../data/club-roles.service';
+import { SpecialRolesService } from '../data/special-roles.service';
 
 /** What a member is in the club, and may do there. */
 @Component({
@@ -25,7 +25,7 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly language = inject(LanguageService);
-  private readonly roles = inject(ClubRolesService);
+  private readonly roles = inject(SpecialRolesService);
 
   readonly contact = input.required<Contact>();
 

@@ -7,10 +7,11 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
+import { ProgressService } from '@app/shared/data/progress.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isLive } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -38,6 +39,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   private readonly language = inject(LanguageService);
   private readonly roles = inject(ClubRolesService);
   private readonly teams = inject(ChooseTeamService);
+  private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
   readonly members = input.required<readonly Contact[]>();
@@ -106,16 +108,21 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     void this.toasts.presentToast(`teamMigration.${key}`);
   }
 
-  /** On the new team first: whom the server refuses stays where they are. */
+  /** On the new team first: whom the server refuses stays where they are, and ticked for another try. */
   protected readonly doMove = new Task(async () => {
     const [from, to] = [this.team1(), this.team2()];
     if (!from || !to || !this.canMove()) return;
-    let moved = 0;
-    for (const member of this.selected()) {
-      if (!(await this.move(member, from, to))) break;
-      moved++;
-    }
-    if (moved) void this.toasts.presentToast(this.language.text('teamMigration.moved', { count: moved }));
+    const members = this.selected();
+    const left = new Set(members);
+    const work = async (member: Contact) => {
+      if (await this.move(member, from, to)) left.delete(member);
+    };
+    await this.progress.each('teamMigration.moving', members, work, { canStop: true });
+    this.ticked.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
+    const result = this.language.text('teamMigration.moved', { count: members.length - left.size });
+    if (!left.size) return void this.toasts.presentToast(result);
+    const names = [...left].map(fullName).join(', ');
+    void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
   });
 
   protected async backClicked(): Promise<void> {

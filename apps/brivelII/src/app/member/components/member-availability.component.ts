@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
+import { startOfToday } from '@app/events/data/club-day';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
@@ -24,7 +25,7 @@ export class MemberAvailabilityComponent {
   readonly contact = input.required<Contact>();
   readonly contactLabels = input.required<ContactLabel[]>();
 
-  protected readonly startOfToday = this.dates.getLocal().startOf('day').toMillis();
+  protected readonly startOfToday = startOfToday();
   private readonly id = computed(() => this.contact().userAccountId);
   protected readonly events = resource({
     params: this.id,

@@ -14,7 +14,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ClubRolesService, playerRoleOf } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { TeamRoleItemComponent } from './team-role-item.component';
@@ -118,7 +118,7 @@ export class MemberCardComponent {
   }
 
   protected addLabel(label: ContactLabel): void {
-    const player = this.clubRoles().find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    const player = playerRoleOf(this.clubRoles());
     const { userAccountId } = this.member();
     void this.change.run(label, () =>
       this.roles.addLabel(

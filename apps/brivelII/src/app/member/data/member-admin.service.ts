@@ -10,6 +10,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { assumeLink } from '@app/session/data/assumed-login';
 import { Environment } from '@common/environment';
+import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { leftAlone, leftWithoutChildren } from './member-page';
@@ -37,7 +38,7 @@ export class MemberAdminService {
     }
     const membership = await this.membership?.(this.injector, contact, labels);
     const text = (key: string) =>
-      this.language.text(`contactDetail.deleteMem.${key}`, { fullName: nameOf(contact) });
+      this.language.text(`contactDetail.deleteMem.${key}`, { fullName: fullName(contact) });
     const sure = await this.alerts.confirm(
       'contactDetail.deleteMem.header',
       markup`${text('areYouSure')}<br><br>${text('forGood')}`,
@@ -100,7 +101,7 @@ export class MemberAdminService {
   }
 
   private async offerDeleteGuardian(guardian: Contact, child: Contact): Promise<void> {
-    const names = { guardian: nameOf(guardian), child: nameOf(child) };
+    const names = { guardian: fullName(guardian), child: fullName(child) };
     const text = (key: string) => this.language.text(`contactDetail.deleteMem.${key}`, names);
     const sure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
     if (sure) await this.deleteGuardian(guardian);
@@ -111,7 +112,7 @@ export class MemberAdminService {
     if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
     const message = { action: 'deletedContact', contact: deleted } as const;
     this.centre.rightBarMessages.next(message);
-    const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: nameOf(guardian) });
+    const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
     await this.toasts.presentToast(text);
   }
 
@@ -121,7 +122,7 @@ export class MemberAdminService {
     texts: 'makeAdmin' | 'revokeAdmin',
   ): Promise<boolean> {
     const text = (key: string) =>
-      this.language.text(`contactDetail.${texts}.${key}`, { fullName: nameOf(contact) });
+      this.language.text(`contactDetail.${texts}.${key}`, { fullName: fullName(contact) });
     const alert = await this.alerts.create({
       header: text('header'),
       subHeader: text('who'),
@@ -155,5 +156,3 @@ export class MemberAdminService {
     await alert.present();
   }
 }
-
-const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;

@@ -11,11 +11,10 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
+import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'email'>;
-
-const nameOf = ({ firstName, lastName }: Person) => `${firstName} ${lastName}`;
 
 /** Nobody is written to after the first mail that was refused. */
 class Stopped extends Error {}
@@ -45,7 +44,7 @@ export class RegistrationLinksService {
   /** Offers a member's link, to be copied or sent. */
   async emailRegForm(member: Contact): Promise<void> {
     const alert = await this.alerts.create({
-      header: this.language.text('registrationLink.header', { fullName: nameOf(member) }),
+      header: this.language.text('registrationLink.header', { fullName: fullName(member) }),
       message: 'registrationLink.msg',
       buttons: [
         { text: 'registrationLink.copyLink', role: 'copy' },
@@ -90,11 +89,11 @@ export class RegistrationLinksService {
     const sender = this.account.getCurrentUser();
     const sent = await this.cps.sendEmail({
       templateId: Environment.registrationLinkTemplate,
-      ...{ name: nameOf(reader), email: reader.email },
+      ...{ name: fullName(reader), email: reader.email },
       dataMap: {
         ...mailBranding(this.book.currentClub),
         ...{ theLink, firstName: reader.firstName, lastName: reader.lastName },
-        ...{ fromName: nameOf(sender), fromEmail: sender.email },
+        ...{ fromName: fullName(sender), fromEmail: sender.email },
         note: this.language.text('registrationLink.overdueNote'),
       },
     });

@@ -1,6 +1,6 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { isPaid } from '@common/invoices';
-import { clubMembershipOf, isLive } from '@common/members';
+import { clubMembershipOf, fullName, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -115,7 +115,6 @@ export interface ProfileTools {
 }
 
 const yes = (is: unknown) => (is ? 'Yes' : 'No');
-const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
 const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
 /** What a report says of a member in a column of their profile. */
@@ -126,7 +125,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
   if (guardian) {
     const one = guardiansList[Number(guardian[1]) - 1];
     if (!one) return '';
-    return guardian[2] === 'Name' ? nameOf(one) : guardian[2] === 'Number' ? numberOf(one) : one.email;
+    return guardian[2] === 'Name' ? fullName(one) : guardian[2] === 'Number' ? numberOf(one) : one.email;
   }
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
@@ -149,7 +148,8 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     city: () => address.city,
     country: () => address.country || member.countryName,
     postcode: () => address.postCode,
-    family: () => [...guardiansList, ...dependantsList.map(({ contact }) => contact)].map(nameOf).join(', '),
+    family: () =>
+      [...guardiansList, ...dependantsList.map(({ contact }) => contact)].map(fullName).join(', '),
     notes: () => address.notes,
     brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
   };
@@ -177,7 +177,7 @@ export function invoiceValue(
     productTitle: () => invoiceProducts.map(({ title }) => title).join(', '),
     productDescription: () => invoiceProducts.flatMap(({ description }) => description || []).join(', '),
     paymentMethod: () => paymentType ?? '',
-    paidBy: () => (payer ? nameOf(payer) : ''),
+    paidBy: () => (payer ? fullName(payer) : ''),
     reference: () => invoice.reference,
   };
   return values[key]?.() ?? '';

@@ -6,10 +6,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { firstKnown } from '@common/first-known';
-import { isLive, withLabelsBelow } from '@common/members';
+import { fullName, isLive, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
-import { filter } from 'rxjs';
 import { MembersTableService } from './members-table.service';
 
 export interface SquadLabel {
@@ -69,8 +67,7 @@ export class SquadsService {
       return void this.toasts.presentToast(this.language.text(`squads.${why}`, { name }));
     }
     if (!(await this.ask('add', members.length, name))) return;
-    const known = this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length));
-    const player = (await firstKnown(known)).find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    const player = await this.roles.playerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     await this.each('add', members, name, async ({ userAccountId, addressLabels }) => {
       const place = await this.roles.addLabel(
@@ -127,7 +124,7 @@ export class SquadsService {
     this.table.tick(left);
     const result = this.language.text(`squads.${what}.done`, { count: changed.length, name });
     if (!left.length) return void this.toasts.presentToast(result);
-    const names = left.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', ');
+    const names = left.map(fullName).join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
   }
 }

@@ -11,7 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { ageOf, isLive, labelsById } from '@common/members';
+import { ageOf, fullName, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -34,8 +34,6 @@ interface Row {
   detail: string;
   actions: { text: string; values?: object; run: () => unknown }[];
 }
-
-const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
 
 /** Guardians who are not where their children are, and children without one. */
 @Component({
@@ -151,7 +149,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
   protected async reviewChild(member: Contact): Promise<void> {
     const sheet = await this.sheets.create({
-      header: nameOf(member),
+      header: fullName(member),
       buttons: [
         { text: this.language.text('guardianReview.prompt'), role: 'prompt' },
         { text: this.language.text('guardianReview.link'), role: 'link' },
@@ -206,7 +204,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const key = `${guardian.userAccountId} ${dependant.userAccountId} ${contactLabel.contactLabelId}`;
     return {
       key,
-      name: nameOf(guardian),
+      name: fullName(guardian),
       detail: `${this.withAge(dependant)} · ${contactLabel.name}`,
       actions: [
         { text: 'guardianReview.add', run: () => this.act(key, () => this.add(guardian, contactLabel)) },
@@ -226,7 +224,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const move = async () => !!better && (await this.add(guardian, better)) && remove();
     return {
       key,
-      name: nameOf(guardian),
+      name: fullName(guardian),
       detail: contactLabel.name,
       actions: !isOnly
         ? [{ text: 'guardianReview.remove', run: () => this.act(key, remove) }]
@@ -247,7 +245,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
   private withAge(member: Contact): string {
     const age = ageOf(member.dob);
-    return age === 'Unknown' ? nameOf(member) : `${nameOf(member)} (${age})`;
+    return age === 'Unknown' ? fullName(member) : `${fullName(member)} (${age})`;
   }
 
   private async act(key: string, work: () => Promise<boolean>): Promise<void> {

@@ -7,6 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { isCollected, planTotal } from '@common/invoices';
+import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -46,7 +47,7 @@ export class SetMembershipService {
       header: 'payments.memberships.notifyUser',
       message: this.language.text('payments.memberships.notifyText', {
         count: people.length,
-        name: only ? nameOf(only) : '',
+        name: only ? fullName(only) : '',
       }),
       buttons: [
         { text: 'Cancel', role: 'cancel' },
@@ -97,7 +98,7 @@ export class SetMembershipService {
     await this.progress.each('payments.memberships.setting', people, async (person) => {
       const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
       const invoices = asked && (await this.turnInto(option, asked, notify));
-      const name = nameOf(person);
+      const name = fullName(person);
       if (!invoices) {
         void this.toasts.presentToast(this.language.text('payments.memberships.failedFor', { name }));
       } else if (invoices[0] && (invoices[0].paidTimestamp > -1 || isCollected(invoices[0]))) {
@@ -178,7 +179,7 @@ export class SetMembershipService {
     const and = ` ${this.language.text('payments.memberships.and')} `;
     return people.reduce(
       (list, person, at) =>
-        markup`${list}${at ? (at === people.length - 1 ? and : ', ') : ''}<strong>${nameOf(person)}</strong>`,
+        markup`${list}${at ? (at === people.length - 1 ? and : ', ') : ''}<strong>${fullName(person)}</strong>`,
       markup``,
     );
   }
@@ -198,4 +199,3 @@ export class SetMembershipService {
 }
 
 const HERE = '\u0001';
-const nameOf = ({ firstName, lastName }: Person) => `${firstName} ${lastName}`;

@@ -6,12 +6,13 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { accessesOf, type RoleChoice, specialRoles } from './club-roles';
 
 /** Gives members posts in the club, with the rights that belong to them. */
 @Injectable({ providedIn: 'root' })
-export class ClubRolesService {
+export class SpecialRolesService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
@@ -46,7 +47,7 @@ export class ClubRolesService {
   /** Takes the post and all that belongs to it. */
   async clear(contact: Contact): Promise<Contact | undefined> {
     const { userAccountId, voucherAdministrator } = contact;
-    const name = nameOf(contact);
+    const name = fullName(contact);
     const question = this.language.text('clubTools.roles.clearQuestion', { name });
     const header = this.language.text('clubTools.roles.clear', { name });
     if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
@@ -56,7 +57,7 @@ export class ClubRolesService {
   }
 
   private async makeAdmin(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {
-    const name = nameOf(contact);
+    const name = fullName(contact);
     const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
     const role = markup`<strong>${text(`refs.${specialRole}.title`)}</strong>`;
     const message = specialRole === 'brivelAdmin' ? markup`${text('makeAdminAll')}<br><br>${role}` : role;
@@ -67,7 +68,7 @@ export class ClubRolesService {
   }
 
   private async revokeAdmin(contact: Contact): Promise<boolean> {
-    const name = nameOf(contact);
+    const name = fullName(contact);
     const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
     const sure = await this.ask(
       'removeAdmin',
@@ -117,5 +118,3 @@ export class ClubRolesService {
     return saved;
   }
 }
-
-const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
