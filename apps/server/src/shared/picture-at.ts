@@ -21,10 +21,10 @@ export async function pictureAt(world: World, address: string): Promise<File> {
 
 const blank = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
-export function stored(world: World, path: string): Promise<File> {
+export function stored(world: World, path: string, size?: number): Promise<File> {
   // The demo's files are there once its libraries are.
   mediaOf(world);
-  return storageOf(world).read(path);
+  return storageOf(world).read(path, size);
 }
 
 /** "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg" */

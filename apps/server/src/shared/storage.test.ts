@@ -1,4 +1,5 @@
 import { cleanFileName, uploadPart } from '@common/uploads';
+import sharp from 'sharp';
 import { expect, it, onTestFinished } from 'vitest';
 import { serve } from '../serve';
 import { storageOf } from './storage';
@@ -59,3 +60,16 @@ it.each([
   ['..', 'file'],
   [`${'a'.repeat(500)}.jpeg`, `${'a'.repeat(120)}.jpeg`],
 ])('cleans the name %s', (name, clean) => expect(cleanFileName(name)).toBe(clean));
+
+it('gives a photo as small as it is shown, in the sizes that pages use', async () => {
+  const { storage, at } = await setUp();
+  const create = { width: 1920, height: 780, channels: 3, background: '#7b1e3e' } as const;
+  storage.save('websites/1/cover.jpeg', 'image/jpeg', await sharp({ create }).jpeg().toBuffer());
+  const width = async (query: string) => {
+    const answer = await at(`/storage/websites/1/cover.jpeg${query}`);
+    return (await sharp(await answer.arrayBuffer()).metadata()).width;
+  };
+  expect(await Promise.all(['?size=240', '?size=720', '?size=721', ''].map(width))).toEqual([
+    240, 720, 1920, 1920,
+  ]);
+});

@@ -15,6 +15,9 @@ interface Upload {
 /** The longer side of each thumbnail, in pixels. */
 const thumbnails: Record<string, number> = { a: 200, b: 600, c: 900, d: 320, original: 1600 };
 
+/** The same for any other picture: "?size=720". Only these, so that nobody fills the memory. */
+const sizes = [240, 720];
+
 /**
  * Where files lie that people upload. Whoever gets an address for an upload may send that one file there, in parts and
  * again after a failure. What is stored can be read by who knows its path, so paths hold something unguessable.
@@ -22,6 +25,7 @@ const thumbnails: Record<string, number> = { a: 200, b: 600, c: 900, d: 320, ori
 export class MediaStorage {
   private readonly files = new Map<string, File | (() => File)>();
   private readonly uploads = new Map<string, Upload>();
+  private readonly small = new WeakMap<File, Map<number, Promise<File | undefined>>>();
 
   /** Gives the address to which the file at this path is sent. */
   expect(path: string, type: string): string {
@@ -47,12 +51,17 @@ export class MediaStorage {
     return made;
   }
 
-  /** The file at a path, or the thumbnail that belongs there. */
-  async read(path: string): Promise<File> {
+  /** The file at a path, or the thumbnail that belongs there. With a size, a picture is no larger than that. */
+  async read(path: string, size = 0): Promise<File> {
     const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
     const file = this.find(path) ?? (folder && (await this.thumbnail(folder, name)));
     if (!file) throw new StatusRefusal(404, 'There is no such file');
-    return file;
+    if (!sizes.includes(size)) return file;
+    const known = this.small.get(file) ?? new Map<number, Promise<File | undefined>>();
+    this.small.set(file, known);
+    const small = known.get(size) ?? smaller(file, size);
+    known.set(size, small);
+    return (await small) ?? file;
   }
 
   /** The paths of everything in a folder. */
@@ -119,18 +128,10 @@ export class MediaStorage {
     const longest = Object.hasOwn(thumbnails, name) ? thumbnails[name] : undefined;
     const original = this.list(`${folder}/originals`).find((path) => !path.endsWith('/poster.jpg'));
     const source = this.find(posterOf(folder)) ?? this.find(original ?? '');
-    if (!longest || !source?.type.startsWith('image/')) return undefined;
-    const picture = await sharp(
-      Buffer.isBuffer(source.content) ? source.content : Buffer.from(source.content),
-    )
-      .rotate()
-      .resize(longest, longest, { fit: 'inside', withoutEnlargement: true })
-      .webp()
-      .toBuffer()
-      .catch(() => undefined);
+    const picture = longest && source && (await smaller(source, longest));
     if (!picture) return undefined;
-    this.save(`${folder}/thumbnails/${name}.png`, 'image/webp', picture);
-    return this.find(`${folder}/thumbnails/${name}.png`);
+    this.files.set(`${folder}/thumbnails/${name}.png`, picture);
+    return picture;
   }
 
   private upload(token: string): Upload {
@@ -138,6 +139,17 @@ export class MediaStorage {
     if (!upload) throw new StatusRefusal(410, 'This upload has ended');
     return upload;
   }
+}
+
+async function smaller({ type, content }: File, longest: number): Promise<File | undefined> {
+  if (!type.startsWith('image/')) return undefined;
+  const picture = await sharp(Buffer.isBuffer(content) ? content : Buffer.from(content))
+    .rotate()
+    .resize(longest, longest, { fit: 'inside', withoutEnlargement: true })
+    .webp()
+    .toBuffer()
+    .catch(() => undefined);
+  return picture && new File('image/webp', picture);
 }
 
 export const storageOf = areaState(() => new MediaStorage());

@@ -29,6 +29,10 @@ interface Written {
 
 const paragraph = (text: string): [ContentBlock['type'], unknown] => ['TEXT', `<p>${text}</p>`];
 const heading = (text: string): [ContentBlock['type'], unknown] => ['HEADER', text];
+const question = (displayName: string, messageText: string): [ContentBlock['type'], unknown] => [
+  'FAQs',
+  { displayName, intentId: '', messageText },
+];
 
 /** A club that has its own website, kept by two webmasters. */
 export function buildSite(world: World, site: Site): void {
@@ -163,6 +167,11 @@ function pagesOf(teamIds: number[], locations: number[]): Written[] {
               colours: { primary: '#7b1e3e', contrast: '#ffffff' },
             },
           ],
+          question(
+            'Do I need my own boots?',
+            'Yes. The box in the hall has old ones, in all sizes but yours.',
+          ),
+          question('What if I’ve never played?', 'Half of us hadn’t, and it still shows.'),
         ],
       ],
     },

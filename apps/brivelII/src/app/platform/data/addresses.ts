@@ -31,6 +31,13 @@ export function mediaAddress(path: string): string {
   return `${host}/${path.replace(/^\/+/, '')}`;
 }
 
+/** The same for a stored photo that is shown small: as a face, or on a card. */
+export function smallPicture(path: string, size: 240 | 720): string {
+  const address = mediaAddress(path);
+  const isPhoto = address.startsWith(`${Environment.mediaStorage}/`) && /\.(png|jpe?g|webp)$/i.test(address);
+  return isPhoto ? `${address}?size=${size}` : address;
+}
+
 /** A route as it may be logged, sent or kept: what follows in a sign-in link signs its reader in. */
 export function safeRoute(route: string): string {
   const [path = ''] = route.split(/[?#]/);

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { smallPicture } from '@app/platform/data/addresses';
 import { ClubService } from '@app/session/data/club.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { firstKnown } from '@common/first-known';
@@ -143,7 +144,7 @@ export class WebDataService {
       title: this.utils.isUpperCase(title) ? this.utils.toTitleCase(title) : title,
       url,
       ...((withDescriptions || template !== 'News article') && { description }),
-      ...(thumb && { thumb }),
+      ...(thumb && { thumb: smallPicture(thumb, 720) }),
       tags: data.tags?.map(({ tagTitle }) => tagTitle).join(',') ?? '',
       created: this.day(data.createdTimestamp),
     };

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
+import { mediaAddress } from '@app/platform/data/addresses';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -68,7 +69,8 @@ async function titles(data: SitePageData): Promise<string[]> {
     ],
   });
   const found = await TestBed.inject(WebDataService).renderNews({ data } as SitePage);
-  expect(found.every(({ thumb }) => thumb === 'ground')).toBe(true);
+  // They are read on the club's own domain.
+  expect(found.every(({ thumb }) => thumb === mediaAddress('ground'))).toBe(true);
   return found.map(({ title }) => title);
 }
 

@@ -1,4 +1,4 @@
-import { mediaAddress } from '@app/platform/data/addresses';
+import { mediaAddress, smallPicture } from '@app/platform/data/addresses';
 import { plainAddress } from '../data/site-links';
 import { dirRoute } from './template-tags';
 
@@ -22,10 +22,11 @@ export function outside(text: string): string | null {
   return URL.canParse(address) && known.includes(new URL(address).protocol) ? new URL(address).href : null;
 }
 
-/** A picture as a background: `[style.background-image]="cssPicture(page.bannerImageUrl)"`. */
-export function cssPicture(address: string | undefined): string | null {
+/** A picture as a background: `[style.background-image]="cssPicture(page.bannerImageUrl)"`. Cards need it small. */
+export function cssPicture(address: string | undefined, isSmall = false): string | null {
   if (!address || address === 'null') return null;
-  return `url("${mediaAddress(address).replace(/["\\\n\r]/g, encodeURIComponent)}")`;
+  const picture = isSmall ? smallPicture(address, 720) : mediaAddress(address);
+  return `url("${picture.replace(/["\\\n\r]/g, encodeURIComponent)}")`;
 }
 
 /** A colour that may stand in a style. */

@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { smallPicture } from '@app/platform/data/addresses';
 import type { Contact } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 
@@ -47,7 +47,9 @@ export class SitePersonComponent {
 
   protected readonly picture = computed(() => {
     const { portraitSource, hasProfileImage } = this.contact();
-    return portraitSource && hasProfileImage && this.entry().useProfileImage && mediaAddress(portraitSource);
+    return (
+      portraitSource && hasProfileImage && this.entry().useProfileImage && smallPicture(portraitSource, 240)
+    );
   });
   protected readonly initials = computed(() => {
     const { firstName, lastName } = this.contact();

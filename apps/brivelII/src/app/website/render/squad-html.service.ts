@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { smallPicture } from '@app/platform/data/addresses';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
@@ -47,7 +47,7 @@ export class SquadHtmlService {
     const name = `${firstName} ${lastName}`;
     const photo =
       useProfileImage && hasProfileImage && portraitSource
-        ? markup`<img src="${mediaAddress(portraitSource)}" alt="" loading="lazy">`
+        ? markup`<img src="${smallPicture(portraitSource, 240)}" alt="" loading="lazy">`
         : markup`<span class="circle">${this.utils.getInitials(name)}</span>`;
     const text = markup`<div class="des"><strong>${name}</strong><span>${title}</span></div>`;
     const id = canMessage ? await this.emails.getEmbedEncryptedId(userAccountId) : '';

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { openEvent as eventRoute } from '@app/events/events.screens';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
@@ -94,7 +94,7 @@ export class PublishEventComponent {
 
   protected readonly report = computed(() => {
     const page = this.openEvent().linkedArticle;
-    return page && { page, href: pageAddress(page.url), picture: cssPicture(page.bannerImageUrl) };
+    return page && { page, href: pageAddress(page.url), picture: cssPicture(page.bannerImageUrl, true) };
   });
 
   protected readonly logIn = computed(
@@ -102,7 +102,7 @@ export class PublishEventComponent {
   );
 
   protected portrait({ hasProfileImage, portraitSource }: Contact): string {
-    return hasProfileImage && portraitSource ? mediaAddress(portraitSource) : '';
+    return hasProfileImage && portraitSource ? smallPicture(portraitSource, 240) : '';
   }
 }
 
