@@ -158,7 +158,7 @@ function send(
     'content-security-policy':
       type === 'text/html'
         ? "default-src 'self'; img-src data:; require-trusted-types-for 'script'; trusted-types"
-        : "default-src 'none'; style-src 'unsafe-inline'; sandbox",
+        : "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'; sandbox",
     ...headers,
   });
   response.end(content);

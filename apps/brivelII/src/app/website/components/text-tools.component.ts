@@ -1,6 +1,8 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LinkDialogService } from '@app/shared/data/link-dialog.service';
 import { formatSelection } from '@app/shared/format-selection';
+import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 
 interface Tool {
@@ -12,6 +14,8 @@ interface Tool {
   isRare?: boolean;
   /** Not within a table. */
   isLong?: boolean;
+  /** Still being tried out. */
+  isTried?: boolean;
 }
 
 const tools: Tool[] = [
@@ -45,6 +49,7 @@ const tools: Tool[] = [
     lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3',
     ...{ isRare: true, isLong: true },
   },
+  { command: 'alphaList', letter: 'a.', isRare: true, isLong: true, isTried: true },
 ];
 
 /** Formats what is selected in the text above. */
@@ -118,9 +123,17 @@ export class TextToolsComponent {
   /** Others stand in the same row. */
   readonly isTight = input(false);
 
+  /** A text alone on its line can have every kind of list. */
+  readonly hasAll = input(false);
+
+  private readonly isTester = Environment.devApp || inject(EndpointHostsService).isTestInstanceApp();
   protected readonly isOpen = signal(false);
   protected readonly formats = signal<ReadonlySet<string>>(new Set());
-  protected readonly shown = computed(() => tools.filter(({ isLong }) => !isLong || !this.inTable()));
+  protected readonly shown = computed(() =>
+    tools.filter(
+      ({ isLong, isTried }) => (!isLong || !this.inTable()) && (!isTried || (this.isTester && this.hasAll())),
+    ),
+  );
 
   protected isRare({ command, isRare }: Tool): boolean {
     const others = this.inTable() ? ['italic', 'link'] : ['italic'];
@@ -129,6 +142,7 @@ export class TextToolsComponent {
 
   protected async format(command: string): Promise<void> {
     if (command === 'link') await this.links.linkSelection();
+    else if (command === 'alphaList') letterList();
     else formatSelection(command);
     this.readFormats();
   }
@@ -139,7 +153,15 @@ export class TextToolsComponent {
     const isSet = ({ command }: Tool) =>
       command === 'link'
         ? !!getSelection()?.anchorNode?.parentElement?.closest('a')
-        : !/dent$|Left$/.test(command) && asked.queryCommandState(command);
+        : !/dent$|Left$|^alpha/.test(command) && asked.queryCommandState(command);
     this.formats.set(new Set(tools.filter(isSet).map(({ command }) => command)));
   }
+}
+
+/** A numbered list whose numbers are letters. */
+function letterList(): void {
+  formatSelection('insertOrderedList');
+  const list = getSelection()?.anchorNode?.parentElement?.closest('ol');
+  list?.classList.add('alphalist');
+  list?.closest('[contenteditable]')?.dispatchEvent(new Event('input', { bubbles: true }));
 }
