@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { readFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { feedOf } from '../../apps/server/src/newsfeed/feed';
 import { expect, test } from '../journey';
@@ -14,6 +15,12 @@ const photos = (count: number) =>
       return { name: `match-${at + 1}.jpg`, mimeType: 'image/jpeg', buffer: await picture.jpeg().toBuffer() };
     }),
   );
+
+const film = (name: string) => ({
+  name: `${name}.mp4`,
+  mimeType: 'video/mp4',
+  buffer: readFileSync('apps/server/src/demo/films/cup.mp4'),
+});
 
 const upload = (page: Page) => page.locator('app-media-publish-footer');
 
@@ -42,21 +49,21 @@ async function tag(page: Page, name: string) {
   await expect(picker).toBeHidden();
 }
 
-test('forty photos with captions and tags become one post', async ({ page, server }) => {
+test('forty photos and two films with captions and tags become one post', async ({ page, server }) => {
   const alert = page.getByRole('alertdialog');
   const broken = { name: 'rain.jpg', mimeType: 'image/jpeg', buffer: Buffer.from('drops') };
   await open(page);
   await upload(page)
     .locator('input[type=file]')
     .first()
-    .setInputFiles([broken, ...(await photos(40))]);
+    .setInputFiles([broken, ...(await photos(40)), film('first'), film('second')]);
   await expect(alert).toContainText('rain.jpg: This picture can’t be read');
   await alert.getByRole('button').click();
   await upload(page).getByRole('textbox', { name: 'Caption of the collection' }).fill('Cup day in the sun');
   await expect(upload(page).getByRole('button', { name: 'Publish' })).toBeDisabled();
   await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
   await tag(page, 'Under 12 Otters');
-  await upload(page).getByRole('button', { name: 'Edit 40' }).click();
+  await upload(page).getByRole('button', { name: 'Edit 42' }).click();
   const third = upload(page).getByRole('listitem').nth(2);
   await third.getByRole('textbox').fill('Sami makes it three');
   await third.getByRole('button', { name: 'Tags', exact: true }).click();
@@ -79,10 +86,11 @@ test('forty photos with captions and tags become one post', async ({ page, serve
   await expect(
     post.locator('article > app-newsfeed-post-item').nth(1).locator('+ app-post-caption'),
   ).toHaveText('Sami makes it three');
+  expect(server.received('initUpload')).toHaveLength(42);
   expect(server.received('createNewsfeedPost')).toHaveLength(1);
   expect(server.received('addResourceTags')).toHaveLength(1);
   const { postItems = [], resourceTags = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
-  expect([postItems.length, resourceTags.length, postItems[1]?.resourceTags?.length]).toEqual([39, 1, 1]);
+  expect([postItems.length, resourceTags.length, postItems[1]?.resourceTags?.length]).toEqual([41, 1, 1]);
 });
 
 test('an upload that breaks goes on after a reload, and what got lost is named', async ({

@@ -9,6 +9,7 @@ import { eventsOf } from '../events/state';
 import { type Handlers, insist, Refusal, Session } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
 import { areaState, type World } from '../world';
+import { cutOut } from './cut-out';
 import { demoMedia } from './demo-media';
 import { storageOf } from './storage';
 
@@ -176,14 +177,32 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     item.thumbnailStatus = 'stabilizingVideo';
     return { clubMedia: { ...item } };
   },
-  removeMediaBackground: ({ clubMediaId }, session) => {
+  removeMediaBackground: async ({ clubMediaId }, session) => {
     const item = changeable(session, clubMediaId);
     const destClubMedia = copyOf(session, item);
     item.bgRemovedMediaId = destClubMedia.clubMediaId;
+    if (!isVideo(item)) await withoutBackground(session.world, destClubMedia);
     workOn(session, destClubMedia, { bgRemoved: true });
     return { clubMedia: { ...item, destClubMedia: { ...destClubMedia } } };
   },
 };
+
+/** The copy has a file of its own, which can be seen through. */
+async function withoutBackground(world: World, copy: ClubMedia): Promise<void> {
+  const storage = storageOf(world);
+  const folder = folderOf(copy);
+  const original = storage.find(copy.originalFileLocation);
+  insist(original, 'The file has not arrived');
+  const picture = await cutOut(Buffer.from(original.content));
+  storage.remove(folder);
+  Object.assign(copy, {
+    originalExt: 'png',
+    mimeType: 'image/png',
+    originalFileLocation: `${folder}/originals/original.png`,
+    originalSize: picture.length,
+  });
+  storage.save(copy.originalFileLocation, 'image/png', picture);
+}
 
 /** What was made of a post lies with that post. */
 const isUploaded = ({ originalFileLocation }: ClubMedia) => !originalFileLocation.includes('/posts/');

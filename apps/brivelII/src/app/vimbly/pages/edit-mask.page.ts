@@ -202,6 +202,7 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
     drawBackground(covered, this.isGreen());
     covered.globalCompositeOperation = 'destination-in';
     covered.drawImage(this.painted, 0, 0);
+    shown.clearRect(0, 0, width, height);
     shown.drawImage(this.front, 0, 0, width, height);
     shown.drawImage(this.covered, 0, 0);
     if (this.showBlend()) shown.drawImage(this.painted, 0, 0);
