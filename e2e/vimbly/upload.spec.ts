@@ -130,3 +130,30 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   await expect(page.getByRole('alertdialog')).toContainText('Media uploaded');
   expect(server.received('publishNewsfeedPost')).toHaveLength(1);
 });
+
+test('a post waits for its club while the person is in another one', async ({ page, server, announced }) => {
+  announced.push(/ERR_FAILED/);
+  const turnTo = async (title: string) => {
+    await page.getByRole('button', { name: 'Change club' }).first().click();
+    await page.locator('ion-modal.show-modal').getByRole('button', { name: title }).first().click();
+    await expect(page.locator('.band').first()).toContainText(title);
+  };
+  await open(page);
+  await page.route('**/storage/uploads/**', (route) => route.abort());
+  await upload(page)
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles(await photos(2));
+  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  await tag(page, 'Under 12 Otters');
+  await expect.poll(() => server.received('initUpload').length).toBe(2);
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await turnTo('Tern Point');
+  await page.unroute('**/storage/uploads/**');
+  await expect.poll(() => server.received('uploadSuccess').length, { timeout: 60_000 }).toBe(2);
+  expect(server.received('createNewsfeedPost')).toHaveLength(0);
+
+  await turnTo('Saltmarsh');
+  await expect(page.getByRole('alertdialog')).toContainText('Media uploaded');
+  expect(server.received('publishNewsfeedPost').map(({ club }) => club)).toEqual(['saltmarsh']);
+});
