@@ -96,6 +96,20 @@ export class CropSurfaceComponent {
   readonly smallestZoom = computed(() => this.crop().smallestZoom);
   readonly isReady = computed(() => !!this.size());
 
+  /** What lies under the frame, from 0 to 1 of the picture, as long as it isn't turned. */
+  readonly region = computed(() => {
+    const { width, height } = this.size() ?? { width: 1, height: 1 };
+    const scale = this.crop().scale(this.view());
+    const { x, y } = this.view();
+    const [across, down] = [this.width() / scale, this.height() / scale];
+    return {
+      left: 0.5 - (x / scale + across / 2) / width,
+      top: 0.5 - (y / scale + down / 2) / height,
+      width: across / width,
+      height: down / height,
+    };
+  });
+
   protected readonly transform = computed(() => {
     const { x, y, turns, flipX, flipY } = this.view();
     const shown = this.shown();

@@ -1,0 +1,28 @@
+/** In seconds, and in pixels of the film. */
+export interface FilmCut {
+  start: number;
+  end: number;
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+/** Makes a shorter film of a part of the picture, on the device. What reads and writes films is loaded for it. */
+export async function cutFilm(file: File, cut: FilmCut, progress: (share: number) => void): Promise<File> {
+  const { ALL_FORMATS, BlobSource, BufferTarget, Conversion, Input, Mp4OutputFormat, Output } =
+    await import('mediabunny');
+  const target = new BufferTarget();
+  const { start, end, ...crop } = cut;
+  const conversion = await Conversion.init({
+    input: new Input({ source: new BlobSource(file), formats: ALL_FORMATS }),
+    output: new Output({ format: new Mp4OutputFormat(), target }),
+    trim: { start, end },
+    video: { crop },
+  });
+  conversion.onProgress = progress;
+  await conversion.execute();
+  if (!target.buffer) throw new Error('Nothing was written');
+  const name = file.name.replace(/\.[^.]*$/, '');
+  return new File([target.buffer], `${name}.mp4`, { type: 'video/mp4' });
+}
