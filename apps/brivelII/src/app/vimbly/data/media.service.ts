@@ -33,6 +33,8 @@ import {
 } from './post-upload';
 import { getTagArray, type PickedTag } from './resource-tags';
 
+export type UploadScreen = 'collection' | 'collection-info' | 'media-tags';
+
 const { POST_UPLOADS } = StoreCollection;
 const UPLOAD_MODAL = 'media-upload-modal';
 
@@ -81,6 +83,9 @@ export class MediaService {
   /** "show-banner" while a post waits for its files, then "completed" or "failed". */
   readonly mediaUploadProgress: Observable<string> = this.banner;
 
+  /** Which of the upload's pages is open. */
+  readonly whichPage = new BehaviorSubject<UploadScreen>('collection');
+
   constructor() {
     this.media.outcomes.subscribe(({ upload, clubMedia }) => this.settled(upload, clubMedia));
     this.clubs.eachClub.pipe(skip(1)).subscribe(({ club }) => void this.enter(club));
@@ -91,6 +96,10 @@ export class MediaService {
         skip(1),
       )
       .subscribe(() => this.batches.next(new Map()));
+  }
+
+  updatePage(page: UploadScreen): void {
+    this.whichPage.next(page);
   }
 
   async createModal(): Promise<void> {

@@ -20,7 +20,7 @@ import { MediaUploadPage } from './media-upload.page';
       <app-media-collection class="side" />
     }
     <ion-nav id="upload-media-nav" [root]="isLarge() ? uploadPage : collectionPage" />
-    <footer>
+    <footer [hidden]="inTags() && !isLarge()">
       @if (needsTags()) {
         <p class="soft">{{ 'Vimbly.builder.components.uploadMedia.noTags' | translate }}</p>
       }
@@ -53,6 +53,9 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
+  private readonly page = toSignal(this.media.whichPage, { requireSync: true });
+  /** The picker of tags has a button of its own there. */
+  protected readonly inTags = computed(() => this.page() === 'media-tags');
   private readonly newsfeedPost = computed(() => this.post()?.data ?? emptyData);
   protected readonly progress = computed(() => Math.max(0, this.newsfeedPost().progress));
   protected readonly lost = computed(

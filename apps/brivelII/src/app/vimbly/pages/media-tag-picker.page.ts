@@ -1,5 +1,15 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  signal,
+  type OnDestroy,
+  type OnInit,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
@@ -59,7 +69,10 @@ const atMostEvery = 1000;
   styleUrl: './media-tag-picker.page.css',
   host: { class: 'ion-page' },
 })
-export class MediaTagPickerComponent extends ModalScreen<{ checkedList: PickedTag[] }> {
+export class MediaTagPickerComponent
+  extends ModalScreen<{ checkedList: PickedTag[] }>
+  implements OnInit, OnDestroy
+{
   private readonly clubs = inject(ClubService);
   private readonly labelService = inject(ContactLabelService);
   private readonly drafts = inject(EventFixtureUtilsService);
@@ -152,6 +165,14 @@ export class MediaTagPickerComponent extends ModalScreen<{ checkedList: PickedTa
     if ('person' in row) return `person ${row.person.userAccountId}`;
     return 'team' in row ? `team ${row.team.contactLabelId}` : `event ${row.event.eventFixtureId}`;
   };
+
+  ngOnInit(): void {
+    if (!this.fromVimbly()) this.media.updatePage('media-tags');
+  }
+
+  ngOnDestroy(): void {
+    if (!this.fromVimbly()) this.media.updatePage('collection-info');
+  }
 
   protected isChecked(found: Found): boolean {
     const tag = tagOf(found);
