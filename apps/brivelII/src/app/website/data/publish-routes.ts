@@ -84,7 +84,8 @@ export const sharedParts = (): PublishTask => ({
 
 export const pageTask = (page: SitePage): PublishTask => ({
   taskTitle: page.title || page.pageName,
-  pages: [pageRoute(page.url)],
+  // What the first page opens with is a part of its own, made of the same record.
+  pages: [pageRoute(page.url), ...(page.url === '/' ? partials('home-header') : [])],
   path: page.url,
   page,
 });
@@ -153,6 +154,22 @@ export function relatedTasks(
     ...(withoutItself || !page.url.trim() ? [] : [pageTask(page)]),
     ...(page.lastPublishedTimestamp ? [] : [routesFile()]),
   ];
+}
+
+/** What lists these pages, each once, and without what the other `tasks` build anyway. */
+export function listingTasks(
+  changed: readonly SitePage[],
+  index: readonly SitePage[],
+  labels: readonly ContactLabel[],
+  tasks: readonly PublishTask[],
+): PublishTask[] {
+  const known = new Set(tasks.flatMap(({ pages }) => pages));
+  const related = changed.flatMap((page) => relatedTasks(page, index, labels, true));
+  return related.flatMap((task) => {
+    const pages = task.pages.filter((route) => !known.has(route));
+    for (const route of pages) known.add(route);
+    return pages.length ? [{ ...task, pages }] : [];
+  });
 }
 
 /** One page with what belongs to it, and the site's addresses. */

@@ -22,6 +22,7 @@ import {
 import { publishOptions, publishTasks } from '../website.screens';
 import {
   dueItems,
+  listingTasks,
   pageTask,
   type PublishStatusItem,
   type PublishTask,
@@ -154,7 +155,10 @@ export class PublishService {
       ...built.map(pageTask),
       ...chosen.teams.map(teamTask),
     ];
-    await this.publisher([...tasks, routesFile()], isBackground);
+    const lists = editedOnly
+      ? listingTasks(built, pages, await firstKnown(this.labels.allContactLabels), tasks)
+      : [];
+    await this.publisher([...tasks, ...lists, routesFile()], isBackground);
   }
 
   async publishPage(_url: string, page: SitePage): Promise<void> {

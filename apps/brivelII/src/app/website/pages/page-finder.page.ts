@@ -13,6 +13,7 @@ import type { SitePage } from '@common/wire/website';
 import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SiteWriter } from '../data/site-writer';
+import { PublishService } from '../data/publish.service';
 import { WebPagesService } from '../data/web-pages.service';
 
 const icons: Record<string, string> = {
@@ -36,6 +37,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly pages = inject(WebPagesService);
+  private readonly publishing = inject(PublishService);
 
   readonly fromManager = input<boolean>();
   readonly currentUser = input<CurrentUser>();
@@ -115,7 +117,10 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     await row.close();
     const question = this.language.text('website.finder.deleteSure');
     const sure = markup`${question} <strong>${nameOf(page)}</strong>`;
-    if (await this.alerts.confirm('website.finder.delete', sure, 'Delete')) await this.pages.deletePage(page);
+    if (!(await this.alerts.confirm('website.finder.delete', sure, 'Delete'))) return;
+    const isGone = await this.pages.deletePage(page);
+    // Visitors shall not be led to where nothing is any more.
+    if (isGone && page.lastPublishedTimestamp) await this.publishing.publishRelative(page, true, true);
   }
 }
 

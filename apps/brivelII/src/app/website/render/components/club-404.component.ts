@@ -10,9 +10,9 @@ import { SiteFrameComponent } from '../site-frame.component';
   template: `
     <app-site-frame>
       <section class="not-found" id="content">
-        <h1>404</h1>
-        <p>This page is not here. It may have moved, or the link has a typing mistake.</p>
-        <a class="button-brand" [attr.href]="home">To the home page</a>
+        <h1>Offside</h1>
+        <p>This page is not where you thought it would be. It may have moved, or the season is over.</p>
+        <div class="links"><a class="button-brand" [attr.href]="home">To the start</a></div>
       </section>
     </app-site-frame>
   `,

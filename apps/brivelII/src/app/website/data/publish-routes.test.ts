@@ -1,0 +1,34 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import type { SitePage } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { listingTasks, pageTask, teamTask } from './publish-routes';
+
+const article = (url: string, team: number) =>
+  ({
+    url,
+    title: url,
+    template: 'News article',
+    lastPublishedTimestamp: 1,
+    data: {
+      tags: [
+        { type: 'label', tagTitle: 'News', tagDataId: null },
+        { type: 'Team', tagTitle: 'Otters', tagDataId: team },
+      ],
+    },
+  }) as SitePage;
+const team = {
+  contactLabelId: 7,
+  name: 'Otters',
+  sitesData: { public: true, hasNews: true, teamPage: { recentNews: true } },
+} as unknown as ContactLabel;
+
+it('builds each list of news once, however many articles were changed', () => {
+  const changed = [article('one', 7), article('two', 7)];
+  const routes = (tasks: Parameters<typeof listingTasks>[3]) =>
+    listingTasks(changed, changed, [team], tasks).flatMap(({ pages }) => pages);
+  const news = ['partial=partials/latestNews.ejs', 'partial=partials/latestHomeNews.ejs'];
+  const own = ['page=teams/team/7&np=true', 'page=teams/team/7/news&np=true'];
+  expect(routes(changed.map(pageTask))).toEqual([...own, ...news]);
+  // The team's own task builds its pages anyway.
+  expect(routes([teamTask(team)])).toEqual(news);
+});
