@@ -132,7 +132,7 @@ export class PublishService {
 
   /** All of the site, or with `editedOnly` what was changed. `fast` leaves out what all pages share. */
   async publishAll(editedOnly = false, fast = false, page?: SitePage, isBackground = false): Promise<void> {
-    if (page) return this.publisher([pageTask(page)], isBackground);
+    if (page) return void (await this.publisher([pageTask(page)], isBackground));
     const due = await this.known(this.getPublishStatus());
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.currentContactLabels);
@@ -176,15 +176,15 @@ export class PublishService {
     await this.publisher(singleTasks(url, page, await firstKnown(this.labels.allContactLabels)));
   }
 
-  /** One part that pages share, by its path: "partials%2FpromoFeed.ejs". */
-  async publishUnqiuePartial(path: string): Promise<void> {
+  /** One part that pages share, by its path: "partials%2FpromoFeed.ejs". True when it is online. */
+  async publishUnqiuePartial(path: string): Promise<boolean> {
     const [, name = ''] = /\/(.*)\.ejs/.exec(decodeURIComponent(path)) ?? [];
     const taskTitle = name.charAt(0).toUpperCase() + name.slice(1);
-    await this.publisher([{ taskTitle, pages: [`partial=${path}`], path }]);
+    return this.publisher([{ taskTitle, pages: [`partial=${path}`], path }]);
   }
 
-  /** One after the other, while the person sees how far it is. */
-  async publisher(tasks: PublishTask[], isBackground = false, isQuiet = false): Promise<void> {
+  /** One after the other, while the person sees how far it is. True when all went well. */
+  async publisher(tasks: PublishTask[], isBackground = false, isQuiet = false): Promise<boolean> {
     const list = new BehaviorSubject(tasks);
     const close = new BehaviorSubject(false);
     const show = () =>
@@ -214,6 +214,7 @@ export class PublishService {
       this.runs.next(this.runs.value - 1);
       setTimeout(() => close.next(true), IN_SIGHT);
     }
+    return list.value.every(({ status }) => status);
   }
 
   publishRoutes(routes: string[], isBackground = false): Promise<boolean> {

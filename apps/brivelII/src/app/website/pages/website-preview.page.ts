@@ -1,16 +1,20 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SitePreviewComponent } from '../components/site-preview.component';
+import { PublishService } from '../data/publish.service';
 import { plainAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
-import { createPage } from '../website.screens';
+import { createPage, reelItem } from '../website.screens';
 
 /** A page of the site as visitors will see it, before anybody publishes it. */
 @Component({
@@ -20,8 +24,11 @@ import { createPage } from '../website.screens';
   styleUrl: './website-preview.page.css',
 })
 export class WebsitePreviewPage {
+  private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
+  private readonly publishing = inject(PublishService);
   private readonly sitePages = inject(WebPagesService);
+  private readonly toasts = inject(ToastService);
 
   /** Its address, of the page's own query. */
   readonly page = input('/');
@@ -46,6 +53,25 @@ export class WebsitePreviewPage {
 
   protected changeShape(shape: unknown): void {
     this.responsiveShape.set(shape === 'phone' ? 'phone' : 'desktop');
+  }
+
+  /** Puts the page in sight on the first page of the site, for a time. */
+  protected async createReelItem(): Promise<void> {
+    const page = this.record();
+    const { userAccountId } = this.account.getCurrentUser();
+    const reel: WebsiteFeature = {
+      websiteFeatureId: -1,
+      dravoVoucherId: this.club().dravoVoucherId,
+      ...{ userAccountId, managerId: userAccountId, requested: Date.now(), editedTimestamp: -1 },
+      ...{ title: page?.title ?? '', subtext: '', cta: '', message: '', contentType: '' },
+      ...{ pageUrl: this.currentPage(), imageUrl: '', overideImageUrl: '' },
+      ...{ activated: -1, denied: -1, expiry: -1, defaultOrderIndex: -1 },
+    };
+    const look = { id: 'requested-item', cssClass: 'requested-item', backdropDismiss: false };
+    const saved = await this.modals.open(reelItem, { reel }, look);
+    if (!saved || saved.activated <= 0) return;
+    const isOnline = await this.publishing.publishUnqiuePartial('partials%2FpromoFeed.ejs');
+    if (isOnline) await this.toasts.presentToast('website.preview.republished');
   }
 
   protected async edit(): Promise<void> {
