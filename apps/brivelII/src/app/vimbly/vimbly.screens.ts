@@ -1,13 +1,18 @@
 import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
-import type { ClubRecord } from '@common/wire/session';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import type {
   VimblyMediaBase,
   VimblyMediaSettings,
   VimblyPost,
+  VimblyPostType,
   VimblySectionType,
 } from '@common/wire/vimbly';
+import type { PostChoice } from './data/post-list.service';
+import type { VimblyTemplateType } from './data/template-types';
 import type { PostUpdater } from './data/sections';
 import type { MediaChoice, MediaToolsResult } from './data/media-item';
 import type { PickedTag } from './data/resource-tags';
@@ -38,6 +43,32 @@ export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Typ
     import('./components/vimbly-video-title.component').then((m) => m.VimblyVideoTitleComponent),
   Captions: () => import('./components/vimbly-captions.component').then((m) => m.VimblyCaptionsComponent),
 };
+
+/** What a person chose to make, or to go on with. "restore" is what was begun on this device and never saved. */
+export type TemplateChoice =
+  | { type: VimblyPostType; clubMedia?: ClubMedia; event?: EventFixture }
+  | { open: VimblyPost }
+  | 'restore'
+  | 'useOld';
+
+/** Lets a person choose what to make. Open it with `VimblyService`. */
+export const templateChooser: Modal<
+  {
+    /** Also offers drafts, the media library and the first version. */
+    fromBrivel: boolean;
+    event?: EventFixture;
+    team?: ContactLabel;
+    backups?: readonly VimblyTemplateType[];
+    clubMedia?: ClubMedia;
+    currentUser: CurrentUser;
+    currentClub: ClubRecord;
+  },
+  TemplateChoice
+> = () => import('./pages/template-chooser.page').then((m) => m.VimblyTemplateChooserPage);
+
+/** What can be done with a post of a list. */
+export const postOptions: Modal<{ choices: readonly PostChoice[] }, PostChoice> = () =>
+  import('./pages/post-options.page').then((m) => m.PostOptionsMenuComponent);
 
 /** Says that ideas are welcome. Open it with `VimblyService`. */
 export const vimblyFeedback: Modal<object, 'contact'> = () =>

@@ -1,4 +1,6 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
 import { newPost } from '@app/newsfeed/newsfeed.screens';
@@ -53,9 +55,17 @@ export class OpenEventActionsService {
   private readonly toasts = inject(ToastService);
   private readonly texts = inject(GeneralUtilsService);
   private readonly actions = inject(UserActionService);
+  private readonly goto = inject(GotoPageService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly reports = inject(EventReportService);
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
+
+  private readonly usedVimbly = toSignal(this.actions.hasAction('vimblyUsedButtons'));
+  /** Who manages a match can make graphics of it. */
+  readonly showVimbly = computed(() => {
+    if (this.view.event()?.eventType !== 'Fixture' || !this.view.isManager()) return false;
+    return this.usedVimbly() === false ? 'neverUsed' : true;
+  });
 
   /** The league was asked during this visit. */
   readonly checkedPlatform = signal(false);
@@ -83,6 +93,7 @@ export class OpenEventActionsService {
         showPlayCricket: platformName === 'playCricket' && isLinked,
         showFAFullTime: platformName === 'fullTime' && isLinked,
         plCricketDisabled: this.checkedPlatform(),
+        showVimbly: !!this.showVimbly(),
         showDuplicate: isManager && event.eventType !== 'Fixture',
       },
       event: tap,
@@ -101,6 +112,11 @@ export class OpenEventActionsService {
       sendPrompts: false,
     };
     await this.hold(() => this.events.saveEvent(change));
+  }
+
+  /** Opens what can be made of the event for the club's social media. */
+  doVimbly(event: EventFixture): Promise<void> {
+    return this.goto.open({ funcName: 'makeGraphic', funcData: { event } });
   }
 
   /** Asks the webmaster to show the event on the first page of the club's website. */

@@ -153,6 +153,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return sentence || (names.length ? this.language.text('event.everyone') : '');
   });
   protected readonly managerOptions = signal(false);
+  /** What people can make of a match, for who has made nothing yet. */
+  protected readonly graphics = computed(() => [
+    { text: 'teamsheet', icon: 'teamsheet' },
+    { text: 'result', icon: this.view.theSport() === CRICKET ? 'cricketResult' : 'result' },
+  ]);
   protected readonly isPlayed = computed(() => {
     const event = this.view.event();
     return !!event && !this.view.isCancelled() && startOf(event) < Date.now();
@@ -324,6 +329,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       duplicate: () => this.actions.editEvent(event, true),
       manageEvent: () => this.manageEvent(),
       message: () => this.actions.message(event),
+      vimbly: () => this.actions.doVimbly(event),
       playCricket: () => this.checkPlatform(event, true),
       fullTime: () => this.checkPlatform(event, true),
     };

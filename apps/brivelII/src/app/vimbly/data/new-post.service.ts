@@ -5,6 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
+import { firstKnown } from '@common/first-known';
 import { templateId, type Theme } from '@common/posts/templates';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -141,7 +142,7 @@ export class NewPostService {
       case 'squad':
         return [
           await players(),
-          layout({ title: start.team?.name ?? '', headlineBase: false }),
+          layout({ title: start.team?.name ?? (await this.teamOf(start.event)), headlineBase: false }),
           branding,
           sponsors,
         ];
@@ -200,6 +201,10 @@ export class NewPostService {
     );
   }
 
+  private async teamOf(event?: EventFixture): Promise<string> {
+    return event ? (await this.matches.getEventModifications(event)).teamName : '';
+  }
+
   /** Who plays, as far as that is known. */
   private async picked({ eventFixtureId }: EventFixture): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
@@ -208,6 +213,8 @@ export class NewPostService {
       throw error;
     });
     const all = invited.get(eventFixtureId) ?? [];
+    // In the first seconds nobody's name is known yet.
+    await firstKnown(this.book.viewAddressBook);
     const isPicked = all.some(isSelected) ? isSelected : isDrafted;
     return all.filter(isPicked).flatMap(({ userAccountId, userType, position }) => {
       const contact = this.book.getContactSync(userAccountId);

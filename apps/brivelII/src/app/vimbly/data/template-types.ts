@@ -40,3 +40,19 @@ export const VimblyTemplateTypes: readonly VimblyTemplateType[] = [
 /** The icon of a kind for a club of this sport. */
 export const templateIcon = ({ iconSVG, sportSpecificIconSVG }: VimblyTemplateType, sportCodeId: number) =>
   sportSpecificIconSVG?.[sportCodeId] ?? iconSVG;
+
+/** What is offered to who starts from an event, from a team, from the club's calendar, or from a medium alone. */
+export function offeredTemplates(from: {
+  event?: unknown;
+  team?: unknown;
+  fromBrivel: boolean;
+  /** The chosen medium shows a player walking on. */
+  isWalkOn: boolean;
+  isWide: boolean;
+}): VimblyTemplateType[] {
+  const place = from.event ? 'event' : from.team ? 'team' : from.fromBrivel ? 'calendar' : undefined;
+  return VimblyTemplateTypes.filter((row) => {
+    if (!row.live || (row.desktopOnly && !from.isWide)) return false;
+    return !place || row[place] || (row.walkOn && from.isWalkOn);
+  });
+}

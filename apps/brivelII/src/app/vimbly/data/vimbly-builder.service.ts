@@ -69,8 +69,14 @@ export class VimblyBuilderService {
     const user = this.account.getCurrentUser();
     const kept = restore ? (await this.getBackedUpFields(club.dravoVoucherId))?.socialPost : undefined;
     const isOwn = kept?.sections && kept.userAccountId === user.userAccountId;
-    const post = isOwn ? kept : type && (await this.newPosts.make(type, club, user, start));
+    const post = isOwn ? kept : type && (await this.newPost(type, start));
     return post && this.openBuilder(inClubColours(post, club), club);
+  }
+
+  /** A post as the builder would begin it. */
+  async newPost(type: VimblyPostType, start?: StartData): Promise<VimblyPost> {
+    const club = await this.club();
+    return inClubColours(await this.newPosts.make(type, club, this.account.getCurrentUser(), start), club);
   }
 
   /**

@@ -1,0 +1,117 @@
+import {
+  afterNextRender,
+  booleanAttribute,
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubMedia } from '@common/wire/media';
+import { TranslatePipe } from '@ngx-translate/core';
+import { EditMediaService } from '../data/edit-media.service';
+import { isVideoItem, storedAt } from '../data/media-item';
+import { clubMediaPicker, mediaTools } from '../vimbly.screens';
+
+/** Pixels that an item takes, with the room beside it. */
+const ITEM = 118;
+const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
+
+/** The newest pictures and videos, two rows of them, and the way to all others. */
+@Component({
+  selector: 'app-media-shelf',
+  imports: [DndDirective, ionic, TranslatePipe],
+  templateUrl: './media-shelf.component.html',
+  styleUrls: ['../posts-parts.css', './media-shelf.component.css'],
+})
+export class MediaShelfComponent {
+  private readonly editing = inject(EditMediaService);
+  private readonly info = inject(MoreInfoService);
+  private readonly modals = inject(ModalService);
+  protected readonly service = inject(ClubMediaService);
+
+  /** A graphic is being started: what is added or chosen goes into it. */
+  readonly forGraphic = input(false, { transform: booleanAttribute });
+  /** An item of which somebody wants to make a graphic. */
+  readonly chosen = output<ClubMedia>();
+
+  private readonly width = signal(0);
+  protected readonly columns = computed(() => Math.max(1, Math.round(this.width() / ITEM)));
+  private readonly media = toSignal(this.service.allMediaSub());
+  /** Undefined while they load. */
+  protected readonly items = computed(() => {
+    const media = this.media();
+    return media && [...media].sort((one, other) => other.created - one.created).slice(0, 2 * this.columns());
+  });
+  protected readonly placeholders = computed(() => Array.from({ length: 2 * this.columns() }));
+  protected readonly isVideo = isVideoItem;
+
+  protected readonly refresh = new Task(async () => void (await this.service.refreshMedia()));
+
+  constructor() {
+    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    const sizes = new ResizeObserver(() => this.width.set(nativeElement.clientWidth));
+    sizes.observe(nativeElement);
+    inject(DestroyRef).onDestroy(() => sizes.disconnect());
+    afterNextRender(() => {
+      if (!this.media()) void this.refresh.run();
+    });
+  }
+
+  protected thumbnail({ thumb, thumbsDirectory }: ClubMedia): string {
+    return thumb ?? storedAt(`${thumbsDirectory}/d.png`);
+  }
+
+  protected segmentChanged(list: unknown): void {
+    if (list === this.service.mediaSearch) return;
+    this.service.mediaSearch = String(list);
+    void this.refresh.run();
+  }
+
+  protected aboutMediaSegments(event: Event): void {
+    void this.info.moreInfo(event, {
+      heading: 'Vimbly.home.mediaSegments',
+      message: 'Vimbly.home.mediaSegmentsText',
+      cssClass: 'more-info-contact-popover',
+    });
+  }
+
+  protected async allMedia(): Promise<void> {
+    const item = await this.modals.open(clubMediaPicker, { editMode: true }, overAll);
+    if (item?.clubMediaId && item.created) this.chosen.emit(item);
+    else void this.refresh.run();
+  }
+
+  /** Where a graphic is started, a tap offers to take the item; else it opens the tools for it. */
+  protected async edit(event: Event, item: ClubMedia): Promise<void> {
+    if (this.forGraphic()) return this.editMedia(event, item);
+    const result = await this.editing.editClubMedia(item);
+    if (result?.clubMedia) this.chosen.emit(result.clubMedia);
+  }
+
+  protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
+    const result = await this.editing.editMedia(event, item);
+    if (result?.clubMedia) this.chosen.emit(result.clubMedia);
+  }
+
+  protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
+    const file = files?.[0];
+    if (field) field.value = '';
+    if (!file) return;
+    const result = await this.modals.open(mediaTools, { file }, overAll);
+    if (result && 'clubMedia' in result) this.chosen.emit(result.clubMedia);
+    else if (result && 'clubMediaId' in result && this.forGraphic()) this.chosen.emit(result);
+    void this.refresh.run();
+  }
+}

@@ -1,0 +1,78 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import type { VimblyPost } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type PostChoice, PostListService, statusOf } from '../data/post-list.service';
+import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
+import { VimblyPostsService } from '../data/vimbly-posts.service';
+
+/** A post by its picture, with what becomes of it. Hosts may put its name inside. */
+@Component({
+  selector: 'app-post-tile',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <button type="button" class="open" [attr.aria-label]="name()" (click)="open.emit()">
+      @if (picture(); as source) {
+        <img
+          class="poster"
+          [class.reel]="post().format === 'Reel'"
+          [src]="source"
+          alt=""
+          (error)="list.repair(post())"
+        />
+      } @else {
+        <span class="poster none" [class.reel]="post().format === 'Reel'">
+          @if (icon(); as icon) {
+            <ion-icon [src]="icon" />
+          }
+        </span>
+      }
+    </button>
+    <ng-content />
+    <div class="foot">
+      @if (status() === 'Draft') {
+        <span class="chip due">{{ 'Vimbly.home.status.Draft' | translate }}</span>
+      } @else if (status() === 'Generating') {
+        <span class="chip"
+          ><ion-icon name="hourglass-outline" />{{ 'Vimbly.home.status.Generating' | translate }}</span
+        >
+      }
+      <button
+        type="button"
+        class="options"
+        [attr.aria-label]="'Vimbly.home.options' | translate: { name: name() }"
+        (click)="postOptions($event)"
+      >
+        <ion-icon name="ellipsis-horizontal" />
+      </button>
+    </div>
+  `,
+  styleUrls: ['../posts-parts.css', './post-tile.component.css'],
+})
+export class PostTileComponent {
+  protected readonly list = inject(PostListService);
+  private readonly posts = inject(VimblyPostsService);
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  readonly post = input.required<VimblyPost>();
+  readonly choices = input<readonly PostChoice[]>(['open', 'copy', 'delete']);
+  readonly open = output();
+
+  protected readonly status = computed(() => statusOf(this.post()));
+  protected readonly picture = computed(() => this.posts.thumbnail(this.post()));
+  protected readonly name = computed(() => this.posts.buildTitle(this.post(), false).trim() || this.post().type);
+  protected readonly icon = computed(() => {
+    const template = VimblyTemplateTypes.find(({ type }) => type === this.post().type);
+    return template && templateIcon(template, this.club().sportCodeId);
+  });
+
+  protected async postOptions(event: Event): Promise<void> {
+    const choice = await this.list.choose(event, this.choices());
+    if (choice === 'open') this.open.emit();
+    if (choice === 'copy') await this.list.copy(this.post());
+    if (choice === 'delete') await this.list.delete(this.post());
+  }
+}

@@ -1,0 +1,103 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { VimblyPost } from '@common/wire/vimbly';
+import { type Observable, switchMap } from 'rxjs';
+import { postOptions } from '../vimbly.screens';
+import { VimblyBuilderService } from './vimbly-builder.service';
+import { VimblyPostsService } from './vimbly-posts.service';
+
+export type PostChoice = 'open' | 'copy' | 'delete';
+
+/** The product's own people see what all clubs make. */
+const PRODUCT_CLUB = 'brivel';
+/** Milliseconds. */
+const BETWEEN_REPAIRS = 3000;
+const PATIENCE = 20_000;
+
+/** "Generated" as soon as something was made of it, also while more is being made. */
+export function statusOf({ status, generatedClubMediaId }: VimblyPost): VimblyPost['status'] {
+  return status === 'Generating' && generatedClubMediaId > 0 ? 'Generated' : status;
+}
+
+/** Nothing was made of any of them yet. */
+export const areDrafts = (posts: readonly VimblyPost[]): boolean =>
+  posts.every(({ generatedClubMediaId }) => generatedClubMediaId < 0);
+
+/** The posts that a person sees in a club, and what can be done with each where they are listed. */
+@Injectable({ providedIn: 'root' })
+export class PostListService {
+  private readonly account = inject(UserAccountService);
+  private readonly builder = inject(VimblyBuilderService);
+  private readonly modals = inject(ModalService);
+  private readonly posts = inject(VimblyPostsService);
+  private readonly toasts = inject(ToastService);
+
+  private lastRepair = -Infinity;
+
+  /** Of the club that is open; undefined while they load. */
+  watch(): Observable<VimblyPost[] | undefined> {
+    return this.account.clubService.eachClub.pipe(
+      switchMap(() => this.posts.allSocialPostsSub(...this.whose())),
+    );
+  }
+
+  async reload(): Promise<void> {
+    await this.posts.findVimblyPosts(...this.whose());
+  }
+
+  /** What was made of it, or else the builder. */
+  async open(post: VimblyPost): Promise<void> {
+    if (statusOf(post) === 'Generated') return this.builder.openPreview(post);
+    if (this.isOthers(post)) return this.toasts.presentToast('Vimbly.home.notYours');
+    await this.builder.openBuilder(post);
+  }
+
+  /** Beside what was tapped. */
+  choose(event: Event, choices: readonly PostChoice[]): Promise<PostChoice | undefined> {
+    event.stopPropagation();
+    return this.modals.open(postOptions, { choices }, { at: event });
+  }
+
+  /** The same as a draft, of which nothing was made yet. */
+  async copy(post: VimblyPost): Promise<void> {
+    const { dravoVoucherId } = this.account.clubService.getCurrentClub();
+    const copy: VimblyPost = {
+      ...post,
+      ...{ vimblyPostId: -1, status: 'Draft', generatedClubMediaId: -1, generatedClubMedia: undefined },
+      ...{ userAccountId: this.account.getCurrentUser().userAccountId, dravoVoucherId },
+      ...{ directory: null, thumbnailFileName: null, modified: -1, created: Date.now() },
+    };
+    try {
+      const { vimblyPost } = await this.posts.saveVimblyPost(copy);
+      await this.builder.openBuilder(vimblyPost, undefined, true);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      await this.toasts.presentToast(error.message);
+    }
+  }
+
+  async delete(post: VimblyPost): Promise<void> {
+    await this.posts.deleteVimblyPost(post);
+  }
+
+  /** Has a picture that can't be shown made anew. */
+  async repair(post: VimblyPost): Promise<void> {
+    if (Date.now() - this.lastRepair < BETWEEN_REPAIRS || this.isOthers(post)) return;
+    this.lastRepair = Date.now();
+    if (await this.posts.testImage(this.posts.thumbnail(post), PATIENCE)) return;
+    await this.builder.openBuilder(post, undefined, true);
+  }
+
+  private isOthers({ userAccountId }: VimblyPost): boolean {
+    const isProductClub = this.account.clubService.getCurrentClub().club === PRODUCT_CLUB;
+    return isProductClub && userAccountId !== this.account.getCurrentUser().userAccountId;
+  }
+
+  private whose(): [authorId: number, dravoVoucherId: number] {
+    const { club, dravoVoucherId } = this.account.clubService.getCurrentClub();
+    return club === PRODUCT_CLUB ? [-1, -1] : [this.account.getCurrentUser().userAccountId, dravoVoucherId];
+  }
+}

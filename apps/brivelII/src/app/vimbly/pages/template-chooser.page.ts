@@ -1,0 +1,171 @@
+import { Component, computed, effect, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { CompetitionsService } from '@app/events/data/competitions.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isCancelled, startOf } from '@common/events';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubMedia } from '@common/wire/media';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { VimblyPost, VimblyPostType } from '@common/wire/vimbly';
+import type { IonContent } from '@ionic/angular/ion-content';
+import { TranslatePipe } from '@ngx-translate/core';
+import { MatchScoreComponent } from '../components/match-score.component';
+import { MediaShelfComponent } from '../components/media-shelf.component';
+import { PostTileComponent } from '../components/post-tile.component';
+import { StillPosterComponent } from '../components/still-poster.component';
+import { isVideoItem, pictureOf } from '../data/media-item';
+import { areDrafts, PostListService } from '../data/post-list.service';
+import { sectionOf } from '../data/sections';
+import { offeredTemplates, type VimblyTemplateType } from '../data/template-types';
+import { VimblyBuilderService } from '../data/vimbly-builder.service';
+import type { TemplateChoice } from '../vimbly.screens';
+
+/** What to make: each kind as the finished poster that it will be, and what was begun already. */
+@Component({
+  selector: 'app-vimbly-template-chooser',
+  imports: [
+    ionic,
+    EventCardComponent,
+    MatchScoreComponent,
+    MediaShelfComponent,
+    PostTileComponent,
+    StillPosterComponent,
+    ThrottleClickDirective,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './template-chooser.page.html',
+  styleUrls: ['../posts-parts.css', './template-chooser.page.css'],
+})
+export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
+  private readonly builder = inject(VimblyBuilderService);
+  private readonly events = inject(EventFixtureService);
+  private readonly list = inject(PostListService);
+
+  readonly fromBrivel = input(false);
+  readonly event = input<EventFixture>();
+  readonly team = input<ContactLabel>();
+  /** What was begun on this device and never saved. */
+  readonly backups = input<readonly VimblyTemplateType[]>();
+  readonly clubMedia = input<ClubMedia>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly content = viewChild<IonContent>('content');
+  private readonly isWide = !inject(ResolutionService).isMobileResolution;
+
+  /** With the result that is entered here. */
+  protected readonly match = linkedSignal(() => this.event());
+  protected readonly media = linkedSignal(() => this.clubMedia());
+  protected readonly isVideo = isVideoItem;
+  protected readonly pictureOf = pictureOf;
+
+  protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  protected readonly teams = computed(() => {
+    const ids = this.match()?.contactLabelIds ?? [];
+    return (this.contactLabels() ?? []).filter(({ contactLabelId }) => ids.includes(contactLabelId));
+  });
+  private readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
+  protected readonly competition = computed(() => {
+    const { competitionId = -1 } = this.match() ?? {};
+    return this.competitions()?.find((one) => one.competitionId === competitionId)?.title;
+  });
+  protected readonly showScoreHolder = computed(() => {
+    const event = this.event();
+    if (!event || event.eventType !== 'Fixture' || event.eventFixtureId < 1) return false;
+    return event.matchTime < Date.now() && event.startDate < Date.now();
+  });
+
+  protected readonly eventTemplates = computed(() =>
+    offeredTemplates({
+      event: this.event(),
+      team: this.team(),
+      fromBrivel: this.fromBrivel(),
+      isWalkOn: !!this.media()?.tags?.includes('WALKON'),
+      isWide: this.isWide,
+    }),
+  );
+  /** What fits the day stands first, larger. */
+  protected readonly now = computed((): VimblyPostType | undefined => {
+    const types = this.eventTemplates().map(({ type }) => type);
+    return this.wanted().find((type) => types.includes(type)) ?? types[0];
+  });
+  /** The kinds as they would begin. */
+  protected readonly drafts = signal<Partial<Record<VimblyPostType, VimblyPost>>>({});
+
+  private readonly allPosts = toSignal(this.list.watch());
+  protected readonly posts = computed(() => {
+    if (!this.fromBrivel()) return [];
+    const eventFixtureId = this.event()?.eventFixtureId;
+    const posts = this.allPosts() ?? [];
+    return eventFixtureId
+      ? posts.filter((post) => sectionOf(post, 'EventInfo')?.data.eventFixtureId === eventFixtureId)
+      : posts;
+  });
+  protected readonly onlyDrafts = computed(() => areDrafts(this.posts()));
+  protected readonly walkOnStarted = signal(false);
+
+  constructor() {
+    super();
+    effect(() => {
+      const start = { event: this.match(), team: this.team(), clubMedia: this.media() };
+      for (const { type } of this.eventTemplates()) void this.draw(type, start);
+    });
+  }
+
+  protected startGraphic(type: VimblyPostType): void {
+    void this.close({ type, clubMedia: this.media(), event: this.match() });
+  }
+
+  protected open(post: VimblyPost): void {
+    void this.close({ open: post });
+  }
+
+  protected take(clubMedia: ClubMedia): void {
+    this.media.set(clubMedia);
+    void this.content()?.scrollToTop(300);
+  }
+
+  protected async walkon(): Promise<void> {
+    if (this.walkOnStarted()) return;
+    this.walkOnStarted.set(true);
+    setTimeout(() => this.walkOnStarted.set(false), 2000);
+    const { clubMedia } = await this.builder.walkOn();
+    if (clubMedia) this.take(clubMedia);
+  }
+
+  /** Whoever enters a result here wants it in the calendar, too. */
+  protected async saveResult(event: EventFixture): Promise<void> {
+    const { eventFixtureId, homeScore, awayScore, homeFixture, statistics } = event;
+    this.match.set(event);
+    await this.events.saveEvent({
+      eventFixtureId,
+      localId: Date.now(),
+      updateFields: { homeScore, awayScore, homeFixture, statistics },
+      sendPrompts: false,
+    });
+  }
+
+  private wanted(): VimblyPostType[] {
+    const event = this.event();
+    if (this.media()) return ['profile', 'polaroidReel', 'result'];
+    if (event) return startOf(event) < Date.now() && !isCancelled(event) ? ['result'] : ['teamsheet'];
+    const isAfterTheWeekend = [0, 1].includes(new Date().getDay());
+    return isAfterTheWeekend ? ['results', 'squad'] : ['fixtures', 'squad'];
+  }
+
+  private async draw(type: VimblyPostType, start: Parameters<VimblyBuilderService['newPost']>[1]) {
+    const post = await this.builder.newPost(type, start);
+    const isLatest = start?.event === this.match() && start?.clubMedia === this.media();
+    if (isLatest) this.drafts.update((drafts) => ({ ...drafts, [type]: post }));
+  }
+}
