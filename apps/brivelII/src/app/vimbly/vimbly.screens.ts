@@ -12,6 +12,7 @@ import type {
   VimblySectionType,
 } from '@common/wire/vimbly';
 import type { PostChoice } from './data/post-list.service';
+import type { SharingInfo } from './data/vimbly.service';
 import type { VimblyTemplateType } from './data/template-types';
 import type { PostUpdater } from './data/sections';
 import type { MediaChoice, MediaToolsResult } from './data/media-item';
@@ -27,9 +28,23 @@ export const vimblyBuilder: Modal<
   { vimblyPost: VimblyPost }
 > = () => import('./pages/vimbly-builder.page').then((m) => m.VimblyBuilderPage);
 
-/** What was made of a post, to share it. Open it with `VimblyBuilderService`. */
-export const vimblyPreview: Modal<{ vimblyPost: VimblyPost }, 'edit'> = () =>
-  import('./pages/vimbly-preview.page').then((m) => m.VimblyPreviewPage);
+/** What was made, to share it. A post is opened with `VimblyBuilderService`. */
+export const vimblyPreview: Modal<
+  {
+    vimblyPost?: VimblyPost;
+    videoData?: string | Blob;
+    imageData?: string | Blob;
+    clubMedia?: ClubMedia;
+    sharingInfo?: SharingInfo;
+    type?: string;
+    formatType?: string;
+  },
+  'edit'
+> = () => import('./pages/vimbly-preview.page').then((m) => m.VimblyPreviewPage);
+
+/** Tells about the gallery of all clubs, and lets the person join it. */
+export const explainJoinGallery: Modal<object, 'yes'> = () =>
+  import('./pages/explain-join-gallery.page').then((m) => m.ExplainJoinGalleryComponent);
 
 /** The screens of the builder's sections. Each extends `VimblySectionScreen`. */
 export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Type<unknown>>>> = {

@@ -10,11 +10,20 @@ export class FilesService {
   /** A browser downloads it; a phone asks where to keep it or whom to send it. */
   async save(name: string, content: Blob | string, type = 'text/csv;charset=utf-8'): Promise<void> {
     const file = content instanceof Blob ? content : new Blob([content], { type });
-    const safeName = name.replace(/[/\\:*?"<>|\p{Cc}]+/gu, '-');
+    const safeName = safe(name);
     if (this.isNative) await handOver(safeName, file);
     else download(safeName, file);
   }
+
+  /** Deletes the copy that a phone kept of what it handed to another app. */
+  async forget(name: string): Promise<void> {
+    if (!this.isNative) return;
+    const { Directory, Filesystem } = await import('@capacitor/filesystem');
+    await Filesystem.deleteFile({ path: safe(name), directory: Directory.Cache }).catch(() => undefined);
+  }
 }
+
+const safe = (name: string) => name.replace(/[/\\:*?"<>|\p{Cc}]+/gu, '-');
 
 function download(name: string, file: Blob): void {
   const link = document.createElement('a');

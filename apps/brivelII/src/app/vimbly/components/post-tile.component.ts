@@ -63,7 +63,9 @@ export class PostTileComponent {
 
   protected readonly status = computed(() => statusOf(this.post()));
   protected readonly picture = computed(() => this.posts.thumbnail(this.post()));
-  protected readonly name = computed(() => this.posts.buildTitle(this.post(), false).trim() || this.post().type);
+  protected readonly name = computed(
+    () => this.posts.buildTitle(this.post(), false).trim() || this.post().type,
+  );
   protected readonly icon = computed(() => {
     const template = VimblyTemplateTypes.find(({ type }) => type === this.post().type);
     return template && templateIcon(template, this.club().sportCodeId);

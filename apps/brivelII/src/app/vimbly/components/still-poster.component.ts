@@ -38,7 +38,8 @@ export class StillPosterComponent {
   private readonly drawing = computed(() => {
     const post = this.post();
     const template =
-      post && templates.find(({ id }) => (Environment.renderService.templates[id] ?? id) === templateOf(post));
+      post &&
+      templates.find(({ id }) => (Environment.renderService.templates[id] ?? id) === templateOf(post));
     if (!template) return undefined;
     return drawTemplate(template, this.modifications.build(post, this.club(), true), post.imageTimeoffset);
   });

@@ -53,6 +53,10 @@ export class VimblyBuilderService {
 
   /** What is open in a builder now. */
   private readonly openPosts = new Set<PostUpdater>();
+  get isBuilderOpen(): boolean {
+    return this.openPosts.size > 0;
+  }
+
   /** The builder whose section was opened last. */
   private lastModParams?: OpenBuilder;
 
@@ -141,7 +145,10 @@ export class VimblyBuilderService {
 
   /** Shows what was made of a post, and opens the builder again when the person wants to change it. */
   async openPreview(post: VimblyPost): Promise<void> {
-    const answer = await this.player.whileHidden(() => this.modals.open(vimblyPreview, { vimblyPost: post }));
+    const look = { cssClass: 'modal-fullscreen' };
+    const answer = await this.player.whileHidden(() =>
+      this.modals.open(vimblyPreview, { vimblyPost: post }, look),
+    );
     const isOpen = [...this.openPosts].some(({ value }) => value.vimblyPostId === post.vimblyPostId);
     if (answer === 'edit' && !isOpen) await this.openBuilder(post);
   }

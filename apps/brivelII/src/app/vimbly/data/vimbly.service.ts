@@ -16,6 +16,14 @@ export interface GraphicFor {
   team?: ContactLabel;
 }
 
+/** Goes with what is made when it is shared. */
+export interface SharingInfo {
+  title: string;
+  description: string;
+  /** The page to which it leads. */
+  eventUrl?: string;
+}
+
 /** What the screens for posts share. */
 @Injectable({ providedIn: 'root' })
 export class VimblyService {

@@ -6,7 +6,6 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -22,6 +21,7 @@ import { MatchScoreComponent } from '../components/match-score.component';
 import { MediaShelfComponent } from '../components/media-shelf.component';
 import { PostTileComponent } from '../components/post-tile.component';
 import { StillPosterComponent } from '../components/still-poster.component';
+import { WalkOnToolComponent } from '../components/walk-on-tool.component';
 import { isVideoItem, pictureOf } from '../data/media-item';
 import { areDrafts, PostListService } from '../data/post-list.service';
 import { sectionOf } from '../data/sections';
@@ -39,9 +39,9 @@ import type { TemplateChoice } from '../vimbly.screens';
     MediaShelfComponent,
     PostTileComponent,
     StillPosterComponent,
-    ThrottleClickDirective,
     TranslatePipe,
     VimblyHeaderComponent,
+    WalkOnToolComponent,
   ],
   templateUrl: './template-chooser.page.html',
   styleUrls: ['../posts-parts.css', './template-chooser.page.css'],
@@ -112,7 +112,6 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
       : posts;
   });
   protected readonly onlyDrafts = computed(() => areDrafts(this.posts()));
-  protected readonly walkOnStarted = signal(false);
 
   constructor() {
     super();
@@ -133,14 +132,6 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   protected take(clubMedia: ClubMedia): void {
     this.media.set(clubMedia);
     void this.content()?.scrollToTop(300);
-  }
-
-  protected async walkon(): Promise<void> {
-    if (this.walkOnStarted()) return;
-    this.walkOnStarted.set(true);
-    setTimeout(() => this.walkOnStarted.set(false), 2000);
-    const { clubMedia } = await this.builder.walkOn();
-    if (clubMedia) this.take(clubMedia);
   }
 
   /** Whoever enters a result here wants it in the calendar, too. */

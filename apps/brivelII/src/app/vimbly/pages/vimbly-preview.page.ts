@@ -1,49 +1,284 @@
-import { Component, computed, inject, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { Component, computed, DestroyRef, effect, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { FilesService } from '@app/platform/data/files.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ShareService } from '@app/platform/data/share.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { sentPost } from '@common/posts/merge-posts';
+import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { isVideoItem, storedAt } from '../data/media-item';
+import { PostListService } from '../data/post-list.service';
+import { sectionOf } from '../data/sections';
+import { findRecentSocial, handlesOf, type ShareTarget, socialOptions } from '../data/share-targets';
+import { VimblyBuilderService } from '../data/vimbly-builder.service';
+import { VimblyPostsService } from '../data/vimbly-posts.service';
+import { type SharingInfo, VimblyService } from '../data/vimbly.service';
+import { explainJoinGallery } from '../vimbly.screens';
 
-/** What was made of a post. */
+/** Milliseconds without a change until the post is saved. */
+const PAUSE = 30_000;
+
+/** What was made: a last look, where it will be shown, and the way out into the world. */
 @Component({
   selector: 'app-vimbly-preview',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
-  template: `
-    <app-vimbly-header titleString="preview" [swipeClose]="false" />
-    <div class="stage">
-      @if (isVideo()) {
-        <video
-          class="poster"
-          [class.reel]="vimblyPost().format === 'Reel'"
-          [src]="source()"
-          controls
-          autoplay
-          muted
-          loop
-          playsinline
-        ></video>
-      } @else {
-        <img class="poster" [class.reel]="vimblyPost().format === 'Reel'" [src]="source()" alt="" />
-      }
-    </div>
-    <footer class="ledge">
-      <ion-button fill="outline" (click)="close('edit')">{{ 'Vimbly.preview.edit' | translate }}</ion-button>
-    </footer>
-  `,
-  styleUrl: '../posts-parts.css',
+  imports: [ionic, TranslatePipe],
+  templateUrl: './vimbly-preview.page.html',
+  styleUrls: ['../posts-parts.css', './vimbly-preview.page.css'],
 })
 export class VimblyPreviewPage extends ModalScreen<'edit'> {
-  private readonly media = inject(ClubMediaService);
+  private readonly alerts = inject(AlertsService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly files = inject(FilesService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly platform = inject(PlatformService);
+  private readonly posts = inject(VimblyPostsService);
+  private readonly sharing = inject(ShareService);
+  private readonly toasts = inject(ToastService);
+  private readonly vimbly = inject(VimblyService);
 
-  readonly vimblyPost = input.required<VimblyPost>();
+  readonly vimblyPost = input<VimblyPost>();
+  /** Of something that belongs to no post: its address, or the file itself. */
+  readonly videoData = input<string | Blob>();
+  readonly imageData = input<string | Blob>();
+  readonly clubMedia = input<ClubMedia>();
+  readonly sharingInfo = input<SharingInfo>();
+  /** Begins the suggested text. */
+  readonly type = input<string>();
+  readonly formatType = input<string>();
 
-  private readonly item = computed(() => this.vimblyPost().generatedClubMedia);
-  protected readonly isVideo = computed(() => !!this.item()?.mimeType.includes('video'));
-  protected readonly source = computed(() => {
-    const item = this.item();
-    return item && `${Environment.mediaStorage}/${this.media.isSafariSwapper(true, item)}`;
+  /** The post with what is changed here. */
+  protected readonly post = linkedSignal(() => {
+    const post = this.vimblyPost();
+    return post && { ...post, socialHandles: handlesOf(post) };
   });
+  protected readonly media = computed(() => this.vimblyPost()?.generatedClubMedia ?? this.clubMedia());
+  protected readonly isVideo = computed(() => {
+    const item = this.media();
+    return item ? isVideoItem(item) : !!this.videoData();
+  });
+  protected readonly isReel = computed(() =>
+    /^reel$/i.test(this.vimblyPost()?.format ?? this.formatType() ?? ''),
+  );
+  /** Lighter files of a video. */
+  protected readonly previews = computed(() =>
+    (this.media()?.previewFileLocations ?? []).map(({ path, ext }) => ({
+      source: storedAt(path),
+      type: `video/${ext}`,
+    })),
+  );
+  protected readonly poster = computed(() => {
+    const item = this.media();
+    return item && this.previews().length ? storedAt(`${item.thumbsDirectory}/b.png`) : '';
+  });
+  /** Where it lies; of a file an address that lasts as long as this screen. */
+  protected readonly source = computed(() => {
+    const item = this.media();
+    if (item) return storedAt(item.originalFileLocation);
+    const data = this.videoData() ?? this.imageData();
+    return data instanceof Blob ? URL.createObjectURL(data) : (data ?? '');
+  });
+  /** A film plays once by itself, then the person takes over. */
+  protected readonly hasEnded = signal(false);
+
+  /** About what was made, with the page to which it leads. */
+  private readonly about = computed((): SharingInfo | undefined => {
+    const post = this.vimblyPost();
+    if (!post) return this.sharingInfo();
+    const { club } = this.club();
+    const id = sectionOf(post, 'EventInfo')?.data.eventFixtureId;
+    const title = this.media()?.caption ?? '';
+    const page = `${Environment.webHost}/club/${club}`;
+    return { title, description: title, eventUrl: id ? `${page}/event/${id}` : page };
+  });
+  protected readonly sharingText = computed(() => {
+    const item = this.media();
+    if (item) return item.caption;
+    const { description = '', eventUrl = '' } = this.sharingInfo() ?? {};
+    return description || eventUrl
+      ? `${this.type() ?? ''}: ${description} #brivel_chat\n${eventUrl}`.trim()
+      : '';
+  });
+  protected readonly showText = computed(() => !!this.about()?.eventUrl && !!this.sharingText());
+  protected readonly doCopyToClipboard = signal(true);
+
+  /** What was made without the builder can't be changed there, and one builder is enough. */
+  protected readonly showEdit = computed(() => !!this.vimblyPost()?.sections.length && !this.isOverBuilder);
+  private readonly isOverBuilder = inject(VimblyBuilderService).isBuilderOpen;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly isProductClub = computed(() => this.club().club === 'brivel');
+  private readonly recent = toSignal(inject(PostListService).watch());
+
+  protected readonly socialOptions = socialOptions;
+  /** The place whose account is being named, and what is typed there. */
+  protected readonly editDetailLabel = signal('');
+  protected readonly typed = signal('');
+  protected readonly editDetailOptions = computed(() => {
+    const label = this.editDetailLabel();
+    const typed = this.typed().trim().toLowerCase();
+    const known = label ? findRecentSocial(this.recent() ?? [], label) : [];
+    return known.filter((name) => name.toLowerCase().includes(typed) && name !== this.typed()).slice(0, 4);
+  });
+
+  /** On a desktop it is downloaded; a phone hands it to other apps. */
+  protected readonly isDesktop = !this.platform.isNative && !inject(ResolutionService).isMobileResolution;
+  /** Fetched ahead: a browser only shares right after a tap. */
+  private file?: Promise<File | undefined>;
+
+  private hasChange = false;
+  private timer?: ReturnType<typeof setTimeout>;
+
+  /** Copies the text, and hands on the picture or film. */
+  protected readonly share = new Task(async () => {
+    const text = this.sharingText();
+    if (this.showText() && this.doCopyToClipboard()) {
+      // Who doesn't allow it shares without.
+      await this.clipboard.write({ string: text }, text).catch(() => undefined);
+    }
+    if (this.isDesktop) return this.downloadPop(this.source());
+    const file = await (this.file ?? this.fetchFile());
+    if (!file) return this.downloadPop(this.source());
+    const canShare = !this.platform.isNative && navigator.canShare?.({ files: [file] });
+    if (canShare) await this.sharing.shareFile(file, this.about()?.title || file.name);
+    else await this.files.save(file.name, file);
+  });
+
+  constructor() {
+    super();
+    effect(() => {
+      if (this.source() && !this.isDesktop) this.file = this.fetchFile();
+    });
+    inject(DestroyRef).onDestroy(() => {
+      void this.doSave();
+      if (this.source().startsWith('blob:')) URL.revokeObjectURL(this.source());
+      void this.files.forget(this.fileName());
+    });
+  }
+
+  protected feedback(event: Event): Promise<void> {
+    return this.vimbly.feedback(event);
+  }
+
+  /** The builder begins with what is saved. */
+  protected async edit(): Promise<void> {
+    await this.doSave();
+    await this.close('edit');
+  }
+
+  protected toggleOnOff({ label }: ShareTarget): void {
+    const handle = this.handle(label);
+    const onOff = !handle.onOff;
+    if (onOff && !handle.detail) this.editDetail(label);
+    else this.editDetailLabel.set('');
+    this.update({ socialHandles: { ...this.post()?.socialHandles, [label]: { ...handle, onOff } } });
+  }
+
+  protected editDetail(label: string): void {
+    this.editDetailLabel.set(label);
+    this.typed.set(this.handle(label).detail);
+  }
+
+  protected cancelEdit(): void {
+    this.editDetailLabel.set('');
+  }
+
+  protected editDetailDone(): void {
+    const label = this.editDetailLabel();
+    const handle = { ...this.handle(label), detail: this.typed().trim() };
+    this.update({ socialHandles: { ...this.post()?.socialHandles, [label]: handle } });
+    this.editDetailLabel.set('');
+  }
+
+  protected handle(label: string) {
+    return this.post()?.socialHandles[label] ?? { onOff: false, detail: '' };
+  }
+
+  protected joinGallery(joinGallery: boolean): void {
+    if (joinGallery !== this.post()?.joinGallery) this.update({ joinGallery });
+  }
+
+  protected async explainJoinGallery(event: Event): Promise<void> {
+    event.stopPropagation();
+    const look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
+    if ((await this.modals.open(explainJoinGallery, {}, look)) === 'yes') this.joinGallery(true);
+  }
+
+  private update(change: Partial<VimblyPost>): void {
+    this.post.update((post) => post && { ...post, ...change });
+    this.hasChange = true;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.doSave(), PAUSE);
+  }
+
+  /** What somebody else changed of the post meanwhile stays. */
+  private async doSave(): Promise<void> {
+    clearTimeout(this.timer);
+    const [post, before] = [this.post(), this.vimblyPost()];
+    if (!this.hasChange || !post || !before) return;
+    this.hasChange = false;
+    try {
+      await this.posts.saveVimblyPost(post, sentPost(before));
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      this.hasChange = true;
+      await this.toasts.presentToast(error.message);
+    }
+  }
+
+  private fileName(): string {
+    const { originalFileName, mimeType } = this.media() ?? {};
+    const extension = mimeType?.split('/')[1] ?? (this.isVideo() ? 'mp4' : 'png');
+    return originalFileName || `${this.sharingInfo()?.title || 'post'}.${extension}`;
+  }
+
+  private async fetchFile(): Promise<File | undefined> {
+    try {
+      const answer = await fetch(this.source());
+      if (!answer.ok) return undefined;
+      const content = await answer.blob();
+      return new File([content], this.fileName(), { type: this.media()?.mimeType ?? content.type });
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** What stops downloads that begin by themselves lets a tap on a link pass. */
+  private async downloadPop(source: string): Promise<void> {
+    const href = source.startsWith('blob:') ? source : outsideAddress(source);
+    if (!href || !/^(https?|blob):/.test(href)) return;
+    const link = Object.assign(document.createElement('a'), { href, download: this.fileName() });
+    if (!/chrome/i.test(navigator.userAgent)) {
+      link.click();
+      return;
+    }
+    link.className = 'chip due';
+    link.textContent = this.language.text('Vimbly.builder.preview.clickToDownload');
+    const note = document.createElement('small');
+    note.textContent = this.language.text('Vimbly.builder.preview.whyPopUp');
+    const holder = document.createElement('p');
+    holder.append(link, document.createElement('br'), note);
+    const alert = await this.alerts.create({
+      header: 'Vimbly.builder.preview.download',
+      message: 'Vimbly.builder.preview.documentReady',
+      buttons: ['Close'],
+    });
+    await alert.present();
+    alert.querySelector('.alert-message')?.append(holder);
+    link.addEventListener('click', () => void alert.dismiss());
+    await alert.onDidDismiss();
+  }
 }
