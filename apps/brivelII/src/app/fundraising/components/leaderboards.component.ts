@@ -3,6 +3,7 @@ import { Component, computed, DestroyRef, effect, inject, input, signal } from '
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -43,6 +44,7 @@ const TWO_MONTHS = 61 * 86_400_000;
   styleUrl: './leaderboards.component.css',
 })
 export class LeaderboardsComponent {
+  private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
   private readonly opener = inject(OpenRewardsService);
@@ -83,7 +85,7 @@ export class LeaderboardsComponent {
   protected readonly isPreview = computed(() => {
     const payments = this.paymentData();
     const isKnown = Object.keys(payments).length > 0;
-    return isKnown && !payments.totalPayment && !!this.currentUser().voucherAdministrator;
+    return isKnown && !payments.totalPayment && this.rights().clubAdmin;
   });
 
   constructor() {

@@ -15,6 +15,7 @@ import { plain } from '@app/payments/invoices/data/row-search';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import type { StackPage } from '@app/shared/modal.service';
@@ -32,6 +33,7 @@ const TABLE = 'membersCenter';
 /** The table of all members: who is in it, what is known of them, who is ticked. Its tools work with this. */
 @Injectable()
 export class MembersTableService {
+  private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
   private readonly centre = inject(PaymentCenterService);
@@ -55,9 +57,7 @@ export class MembersTableService {
   readonly managedSections = signal<ContactLabel[] | undefined>(undefined);
 
   readonly canChooseSections = computed(() => {
-    const own = this.currentUser().voucherAdministrator
-      ? this.contactLabels()
-      : (this.managedSections() ?? []);
+    const own = this.rights().clubAdmin ? this.contactLabels() : (this.managedSections() ?? []);
     return own.filter(({ displayAddressBook }) => displayAddressBook).length > 1;
   });
 
@@ -84,7 +84,7 @@ export class MembersTableService {
       addressBookId: this.currentClub().addressBookId,
       sectionIds: below(this.currentSections()),
       excludedIds: below(this.centre.regExclusionGroups),
-      managedIds: this.currentUser().voucherAdministrator ? undefined : below(managed),
+      managedIds: this.rights().clubAdmin ? undefined : below(managed),
     };
   });
   /** The members of the chosen sections, with who answers for them. */
@@ -207,7 +207,7 @@ export class MembersTableService {
         this.columns()['reFormComplete']?.visible ||
         [...this.searchList(), this.typed()].some((tag) => /regformcomplete/i.test(tag));
       // The server tells nobody else.
-      const maySee = !!this.currentUser().voucherAdministrator;
+      const maySee = this.rights().clubAdmin;
       if (wantsForms && maySee && this.allMembers() && !this.signed())
         untracked(() => void this.checkRegDetails());
     });
@@ -241,7 +241,7 @@ export class MembersTableService {
   /** Who runs sections but not the club finds only those. */
   async chooseSections(): Promise<void> {
     await this.centre.clubSectionMenu();
-    if (!this.currentUser().voucherAdministrator) void this.toasts.presentToast('membersCenter.limited');
+    if (!this.rights().clubAdmin) void this.toasts.presentToast('membersCenter.limited');
   }
 
   /** Who waits to be let in, and back to the members. */

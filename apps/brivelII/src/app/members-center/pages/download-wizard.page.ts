@@ -13,6 +13,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
@@ -64,6 +65,7 @@ type Answers = ReadonlyMap<number, RegistrationAnswer>;
   styleUrl: './download-wizard.page.css',
 })
 export class DownloadWizardComponent extends ModalScreen<void> {
+  protected readonly rights = inject(RightsService).rights;
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);

@@ -3,6 +3,7 @@ import { Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { NewsfeedComment } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
@@ -95,6 +96,7 @@ const TWO_DAYS = 172_800_000;
   `,
 })
 export class CommentListComponent {
+  private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly members = toSignal(this.book.viewAddressBook);
 
@@ -104,7 +106,7 @@ export class CommentListComponent {
   readonly replyToComment = output<NewsfeedComment>();
 
   protected readonly shown = computed(() => {
-    const isAdministrator = !!this.currentUser().voucherAdministrator;
+    const isAdministrator = this.rights().clubAdmin;
     return seenComments(this.comments(), isAdministrator).map((comment) => ({
       ...comment,
       answers: seenComments(comment.replies, isAdministrator),

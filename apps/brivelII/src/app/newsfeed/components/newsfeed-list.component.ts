@@ -12,6 +12,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.component';
@@ -51,6 +52,7 @@ const ADVERT = 1;
   styleUrl: './newsfeed-list.component.css',
 })
 export class NewsfeedListComponent {
+  protected readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modals = inject(ModalService);
@@ -164,8 +166,7 @@ export class NewsfeedListComponent {
   }
 
   protected async editCoverImage(): Promise<void> {
-    if (this.currentUser().voucherAdministrator)
-      await this.modals.open(appBranding, { section: 'cover' }, panel);
+    if (this.rights().clubAdmin) await this.modals.open(appBranding, { section: 'cover' }, panel);
   }
 
   private heights(): Map<number, number> {

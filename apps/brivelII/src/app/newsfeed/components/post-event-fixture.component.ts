@@ -4,6 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
@@ -23,6 +24,7 @@ import { switchMap } from 'rxjs';
   styleUrl: './post-event-fixture.component.css',
 })
 export class PostEventFixtureComponent {
+  private readonly rights = inject(RightsService).rights;
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
 
@@ -69,10 +71,7 @@ export class PostEventFixtureComponent {
   protected readonly canEditCover = computed(() => {
     const { branding, bannerImage } = this.currentClub();
     const bannerNeverChanged = !bannerImage || bannerImage.includes('Actual.png');
-    return (
-      !!this.currentUser()?.voucherAdministrator &&
-      (branding.bannerImageVisible === undefined || bannerNeverChanged)
-    );
+    return this.rights().clubAdmin && (branding.bannerImageVisible === undefined || bannerNeverChanged);
   });
 
   protected editImages(event: Event): void {

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import '@app/shared/icons';
+import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -37,6 +38,7 @@ import { ReactionDirective } from './reaction.directive';
   host: { class: 'card', '(click)': 'tapped($event)' },
 })
 export class PostViewComponent {
+  private readonly rights = inject(RightsService).rights;
   private readonly newsfeedService = inject(NewsfeedService);
 
   readonly post = input.required<NewsfeedPost>();
@@ -55,9 +57,7 @@ export class PostViewComponent {
   );
   protected readonly text = computed(() => textOf(this.post()));
   protected readonly reactions = computed(() => countReactions(this.post().userReactions));
-  protected readonly comments = computed(() =>
-    countComments(this.post().comments, !!this.currentUser().voucherAdministrator),
-  );
+  protected readonly comments = computed(() => countComments(this.post().comments, this.rights().clubAdmin));
   /** Photos and films, of the club's library or uploaded with the post. */
   protected readonly tiles = computed(() =>
     this.postItems().filter(({ clubMedia, sketchData }) => clubMedia ?? sketchData),

@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { afterNextRender, Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -53,6 +54,7 @@ interface Target {
   styleUrl: './feed-post-detail.component.css',
 })
 export class FeedPostDetailComponent extends ModalScreen<void> {
+  private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
 
@@ -89,9 +91,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     const hasMedia = item?.sketchData || exists(item?.clubMediaId) || item?.remoteImage;
     return hasMedia ? 'media' : 'post';
   });
-  protected readonly count = computed(() =>
-    countComments(this.post().comments, !!this.currentUser().voucherAdministrator),
-  );
+  protected readonly count = computed(() => countComments(this.post().comments, this.rights().clubAdmin));
   protected readonly showsReactions = signal(false);
   protected readonly reactions = computed(() => {
     this.members();

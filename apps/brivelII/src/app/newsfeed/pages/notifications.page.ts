@@ -15,6 +15,7 @@ import { DeepLinkService } from '@app/home/data/deep-link.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
@@ -48,6 +49,7 @@ const KEPT_UNREAD = 9;
   styleUrl: './notifications.page.css',
 })
 export class NotificationsPage implements OnInit, ViewDidEnter {
+  protected readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
   private readonly admins = inject(IsVoucherAdminService);

@@ -2,6 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -45,6 +46,7 @@ import { MediaUploadPage } from './media-upload.page';
   host: { '[class.large]': 'isLarge()' },
 })
 export class MediaPublishFooterComponent extends ModalScreen<void> {
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly media = inject(MediaService);
 
@@ -62,7 +64,7 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
     () => this.newsfeedPost().tempPostItems.filter(({ missing }) => missing).length,
   );
   protected readonly needsTags = computed(
-    () => !this.currentUser().voucherAdministrator && !this.newsfeedPost().displayTags.length,
+    () => !this.rights().clubAdmin && !this.newsfeedPost().displayTags.length,
   );
   protected readonly isDisabled = computed(
     () =>
