@@ -17,11 +17,15 @@ export function findPosts(session: Session, authorId: number, dravoVoucherId: nu
   const isOwnClub = dravoVoucherId === clubRecord.dravoVoucherId;
   insist(isEverywhere ? club === PRODUCT_CLUB : isOwnClub, 'These posts belong to another club');
   const mayAll = isEverywhere || managesMedia(session);
-  return [...postsOf(world).values()]
-    .filter((post) => isEverywhere || post.dravoVoucherId === dravoVoucherId)
-    .filter((post) => (authorId === -1 ? mayAll : post.userAccountId === authorId))
-    .filter((post) => mayAll || post.userAccountId === userId)
-    .sort((one, other) => other.created - one.created || other.vimblyPostId - one.vimblyPostId);
+  return (
+    [...postsOf(world).values()]
+      // It belongs to the club's mails, and nobody changes it by hand.
+      .filter(({ type }) => type !== 'lotteryemailbanner')
+      .filter((post) => isEverywhere || post.dravoVoucherId === dravoVoucherId)
+      .filter((post) => (authorId === -1 ? mayAll : post.userAccountId === authorId))
+      .filter((post) => mayAll || post.userAccountId === userId)
+      .sort((one, other) => other.created - one.created || other.vimblyPostId - one.vimblyPostId)
+  );
 }
 
 /** The author's own, and the club's for those who look after its media. */

@@ -5,6 +5,7 @@
 
 import { Environment } from '../environment';
 import type { VimblyPostType } from '../wire/vimbly';
+import { drawBanner } from './banner';
 import { chooseInks } from './basics';
 import { type Draw, type Kind, type Modifications, pictures, type Scene, Sheet } from './sheet';
 import { cuts, footPrint, plate, sponsors } from './shapes';
@@ -39,6 +40,13 @@ const themes: Record<Theme, Record<Kind, Draw>> = {
 };
 
 const sizes = { Post: { width: 1080, height: 1080 }, Reel: { width: 720, height: 1280 } };
+
+/** It stands alone, without a theme. */
+export const lotteryBanner = {
+  id: 'b0571e00-0000-4000-8000-000000000001',
+  width: 1080,
+  height: 360,
+};
 
 const everywhere = [
   'clubCrest.source',
@@ -189,6 +197,14 @@ export function sounds({ kind, height, width }: Template, modifications: Modific
     filmed += scene.length;
     return heard;
   });
+}
+
+/** Draws the banner that invites to a club's lottery. */
+export function drawLotteryBanner(modifications: Modifications): string {
+  const { width, height } = lotteryBanner;
+  chooseInks([]);
+  const head = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}"`;
+  return `${head}>${drawBanner(modifications, width, height)}</svg>`;
 }
 
 /** Draws a template as it looks after so many seconds. */

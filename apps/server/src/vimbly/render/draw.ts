@@ -1,4 +1,12 @@
-import { drawTemplate, duration, type Modifications, sounds, templates } from '@common/posts/templates';
+import {
+  drawLotteryBanner,
+  drawTemplate,
+  duration,
+  lotteryBanner,
+  type Modifications,
+  sounds,
+  templates,
+} from '@common/posts/templates';
 import type { RenderFields } from '@common/wire/vimbly';
 import mp4 from 'h264-mp4-encoder';
 import sharp from 'sharp';
@@ -33,8 +41,9 @@ const LONGEST = 1400;
 
 export async function render(job: RenderJob): Promise<Uint8Array> {
   const template = templates.find(({ id }) => id === job.template_id);
-  if (!template) throw new RenderError('There is no such template');
-  const { width, height } = template;
+  const isBanner = job.template_id === lotteryBanner.id;
+  if (!template && !isBanner) throw new RenderError('There is no such template');
+  const { width, height } = template ?? lotteryBanner;
   const scale = Math.min(
     (job.max_width ?? Infinity) / width,
     (job.max_height ?? Infinity) / height,
@@ -45,12 +54,14 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   const size = { width: even(width), height: even(height) };
   const media = await PosterMedia.open(job.pictures);
   const frame = async (time: number) => {
-    const drawn = drawTemplate(template, job.modifications, time);
+    const drawn = template
+      ? drawTemplate(template, job.modifications, time)
+      : drawLotteryBanner(job.modifications);
     const svg = drawn.replace(/width="\d+" height="\d+"/, `width="${size.width}" height="${size.height}"`);
     return outlined(await media.embed(svg));
   };
   try {
-    if (job.output_format === 'mp4') {
+    if (template && job.output_format === 'mp4') {
       const made = await film(frame, size, duration(template, job.modifications), job.frame_rate ?? 25);
       const heard = sounds(template, job.modifications).flatMap(({ source, ...sound }) => {
         const content = job.pictures.get(source);
@@ -58,7 +69,7 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
       });
       return heard.length ? await withSound(made, heard) : made;
     }
-    const time = parseFloat(job.snapshot_time ?? '') || template.still;
+    const time = parseFloat(job.snapshot_time ?? '') || (template?.still ?? 0);
     return await sharp(Buffer.from(await frame(time)))
       .png()
       .toBuffer();

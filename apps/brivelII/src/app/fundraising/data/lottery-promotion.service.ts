@@ -21,6 +21,7 @@ import type { UserAttribute } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 import { ClubRewardsService } from './club-rewards.service';
 import { lotteryOf, ticketPage } from './lottery';
+import { LotteryBannerService } from './lottery-banner.service';
 import { bodyOf, colour, merge, prepText, recipients, webAddress, withGuardians } from './lottery-mail';
 import { type ClubOnPaper, makeDirectDebitForm, makePoster } from './lottery-papers';
 
@@ -40,6 +41,7 @@ export const sentNames = {
 @Injectable({ providedIn: 'root' })
 export class LotteryPromotionService {
   private readonly attributes = inject(UserAttributesService);
+  private readonly banner = inject(LotteryBannerService);
   private readonly broadcasts = inject(BroadcastService);
   private readonly files = inject(FilesService);
   private readonly http = inject(HttpService);
@@ -186,7 +188,10 @@ export class LotteryPromotionService {
 
   /** False when it stays as it was. */
   async includeBanner(emailFooterLive: boolean, user: CurrentUser, club: ClubRecord): Promise<boolean> {
-    if (!(await this.settings.saveLottery(club.club, { emailFooterLive }))) return false;
+    const isMissing = emailFooterLive && !lotteryOf(club)?.footerImageUrl;
+    const banner = isMissing ? await this.loader.withLoader(() => this.banner.make(club, user)) : {};
+    if (!banner) return false;
+    if (!(await this.settings.saveLottery(club.club, { emailFooterLive, ...banner }))) return false;
     // What the club has chosen about its sponsors stays.
     if (emailFooterLive && club.sitesData?.sponsorsInEmail === undefined) {
       const folder = this.utils.getDirectoryFromId(club.dravoVoucherId);

@@ -1,0 +1,66 @@
+import { inject, Injectable } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { RenderRequest } from '@app/vimbly/data/render-request';
+import { VimblyPostsService } from '@app/vimbly/data/vimbly-posts.service';
+import { Environment } from '@common/environment';
+import { lotteryBanner } from '@common/posts/templates';
+import type { LotteryPartnerData } from '@common/wire/fundraising';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { VimblyPost } from '@common/wire/vimbly';
+
+/** Has the banner drawn that invites to the lottery at the foot of the club's mails. */
+@Injectable({ providedIn: 'root' })
+export class LotteryBannerService {
+  private readonly posts = inject(VimblyPostsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+
+  /** Answers where it lies, or with nothing, which the person was told. */
+  async make(
+    { dravoVoucherId, branding }: ClubRecord,
+    { userAccountId }: CurrentUser,
+  ): Promise<Pick<LotteryPartnerData, 'bannerImgVPId' | 'footerImageUrl'> | undefined> {
+    const template_id = Environment.renderService.templates[lotteryBanner.id] ?? lotteryBanner.id;
+    const { bgColor = '', highlight = '', logo } = branding;
+    const request = new RenderRequest({
+      ...{ template_id, output_format: 'png', snapshot_time: '0s', max_width: 540 },
+      modifications: {
+        'ClubLogo.source': logo ? new URL(mediaAddress(logo), Environment.mediaHost).href : '',
+        'Header.text': this.language.text('fundraising.promote.bannerText'),
+        'Header.stroke_color': highlight,
+        'Header.shadow_color': highlight,
+        'PrimaryColour.fill_color': bgColor,
+        'CTA_Text.text': this.language.text('fundraising.promote.bannerCall'),
+        'CTA_Text.fill_color': highlight,
+      },
+    });
+    try {
+      const { vimblyPost } = await this.posts.saveVimblyPost(
+        draft(dravoVoucherId, userAccountId, template_id),
+      );
+      const bannerImgVPId = vimblyPost.vimblyPostId;
+      const drawn = await this.posts.makeVimblyPostThumbnail(request, 'image/png', bannerImgVPId);
+      return { bannerImgVPId, footerImageUrl: this.posts.thumbnail(drawn) };
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      const alert = await this.alerts.create({
+        header: 'Vimbly.builder.generatorError',
+        message: error.message,
+        buttons: ['Ok'],
+      });
+      await alert.present();
+      return undefined;
+    }
+  }
+}
+
+const draft = (dravoVoucherId: number, userAccountId: number, postTemplateId: string): VimblyPost => ({
+  ...{ vimblyPostId: -1, userAccountId, dravoVoucherId, type: 'lotteryemailbanner', format: 'banner' },
+  ...{ status: 'Draft', sections: [], postTemplateId, reelTemplateId: '', showFormatOptions: false },
+  ...{ playMode: 'imagePause', imageTimeoffset: 0, durationBeforeSponsors: 0, durationWithoutSponsors: 0 },
+  ...{ directory: null, thumbnailFileName: null, generatedClubMediaId: -1, socialHandles: {} },
+  ...{ joinGallery: false, resourceTags: [], modified: -1, created: Date.now() },
+});
