@@ -31,3 +31,22 @@ it('draws matches and calendars again after an hour or a change, and nothing els
   site.outdateEvents();
   expect(site.outdated('/')).toEqual(['partial=partials/homeResults.ejs']);
 });
+
+it('lists the news with one tag, page by page, and offers only tags that tell them apart', () => {
+  const site = new PublishedSite('/sites/tern');
+  const news = Array.from({ length: 14 }, (_, at) => ({ url: `n${at}`, tags: at ? 'News,Juniors' : 'News' }));
+  site.put(
+    [
+      {
+        outputFilename: 'news.ejs',
+        content: '<%= newsTags %>|<%= newsTag %>|<%= page %>|<%= newsJson.length %>',
+      },
+      { outputFilename: 'data/news_data.json', content: JSON.stringify(news) },
+    ],
+    () => undefined,
+  );
+  expect(site.serve('news')).toBe('Juniors||1|14');
+  expect(site.serve('news', { tag: 'Juniors', listPage: 2 })).toBe('Juniors|Juniors|2|13');
+  expect(site.serve('news', { tag: '<script>' })).toBe('Juniors||1|14');
+  expect(site.serve('news', { isGone: (url) => url !== 'n0' })).toBe('||1|1');
+});

@@ -9,8 +9,19 @@ export interface PublishFile {
   shotPath?: string;
 }
 
+interface ListItem {
+  url: string;
+  tags?: string;
+}
+
+interface ListWish {
+  listPage: number;
+  tag: string;
+  isGone: (url: string) => boolean;
+}
+
 /** Cards on one page of a list. */
-const listed = 12;
+const onePage = 12;
 
 const hour = 3_600_000;
 
@@ -104,18 +115,27 @@ export class PublishedSite {
     return [...new Set(paths)];
   }
 
-  /** A page as visitors see it; with lists, that page of them, less what `isGone`. */
-  serve(url: string, listPage = 1, isGone: (url: string) => boolean = () => false): string | undefined {
+  /** A page as visitors see it; with lists, that page of those with the tag, less what `isGone`. */
+  serve(
+    url: string,
+    { listPage = 1, tag = '', isGone = () => false }: Partial<ListWish> = {},
+  ): string | undefined {
     const template = this.files.get(templateOf(url));
     if (template === undefined) return undefined;
-    const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as { url: string }[];
-    const newsJson = all.filter((item) => !isGone(item.url));
-    const key = `${listPage} ${newsJson.length} ${url}`;
+    const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListItem[];
+    const listed = all.filter((item) => !isGone(item.url));
+    // What all of them have would tell nothing apart.
+    const newsTags = [...new Set(listed.flatMap(tagsOf))]
+      .filter((one) => one && !listed.every((item) => tagsOf(item).includes(one)))
+      .sort((one, other) => one.localeCompare(other));
+    const newsTag = newsTags.includes(tag) ? tag : '';
+    const newsJson = newsTag ? listed.filter((item) => tagsOf(item).includes(newsTag)) : listed;
+    const key = JSON.stringify([listPage, listed.length, newsTag, url]);
     const known = this.served.get(key);
     if (known !== undefined) return known;
-    const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / listed)));
+    const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / onePage)));
     const { dirRoute } = this;
-    const data = { dirRoute, viewPath: '', globalPath: 'global', page, newsJson };
+    const data = { dirRoute, viewPath: '', globalPath: 'global', page, newsJson, newsTags, newsTag };
     const html = ejs.render(template, data, { includer: (path) => ({ template: this.part(path) }) });
     this.served.set(key, html);
     return html;
@@ -135,6 +155,7 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
   return known;
 }
 
+const tagsOf = ({ tags = '' }: ListItem) => tags.split(',');
 const plain = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", but for the first page and the one for what isn't found. */
 const urlOf = (path: string) => (path === 'index.ejs' ? '/' : path.replace(/\.ejs$/, ''));

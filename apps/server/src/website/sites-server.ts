@@ -81,7 +81,11 @@ export const sitesServerPaths = (world: World): Paths => ({
     const target = movedTo(published, site, url) ?? published.redirects?.get(`/${url}`);
     const isHere = !isGone(site, url) && (recordsAt(site, url).length > 0 || target === undefined);
     const found = isHere
-      ? published.serve(url, Number(listPage ?? 1), (item) => isGone(site, item))
+      ? published.serve(url, {
+          listPage: Number(listPage ?? 1),
+          tag: query.get('tag') ?? '',
+          isGone: (item) => isGone(site, item),
+        })
       : undefined;
     if (found) {
       void refresh(world, club, url, origin);

@@ -109,7 +109,7 @@ export class SiteNewsListComponent {
     ifPages: templateTag('<% if (newsJson.length > 12) { %>'),
     eachPage: templateTag('<% for (var n = 1; n <= Math.ceil(newsJson.length / 12); n++) { %>'),
     ifOpen: templateTag('<% if (n === page) { %>'),
-    pageHref: `?viewPage${templateTag('<%= n %>')}`,
+    pageHref: `?viewPage${templateTag('<%= n %>')}${templateTag('<%= locals.newsTag ? "&tag=" + encodeURIComponent(newsTag) : "" %>')}`,
     pageNumber: templateTag('<%= n %>'),
     otherwise: templateTag('<% } else { %>'),
     end: templateTag('<% } %>'),

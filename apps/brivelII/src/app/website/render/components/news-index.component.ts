@@ -1,5 +1,6 @@
 import { Component, inject, signal } from '@angular/core';
 import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
+import { NewsFilterComponent } from '../news-filter.component';
 import { SiteBannerComponent } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
@@ -8,11 +9,15 @@ import { SiteNewsListComponent } from '../site-news-list.component';
 /** A list of articles, twelve to a page. */
 @Component({
   selector: 'app-news-index',
-  imports: [SiteBannerComponent, SiteFrameComponent, SiteNewsListComponent],
+  imports: [NewsFilterComponent, SiteBannerComponent, SiteFrameComponent, SiteNewsListComponent],
   template: `
     <app-site-frame>
       <section class="news" id="content">
-        <app-site-banner [page]="page()" [siteSettings]="siteSettings()" [club]="club()" />
+        <app-site-banner [page]="page()" [siteSettings]="siteSettings()" [club]="club()">
+          @if (!preview()) {
+            <app-news-filter />
+          }
+        </app-site-banner>
         <section class="news-middle">
           <div class="container">
             @if (page().data.newsIndexTag; as tag) {

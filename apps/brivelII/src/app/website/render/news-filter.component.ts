@@ -1,0 +1,28 @@
+import { Component } from '@angular/core';
+import { templateTag } from './template-tags';
+
+/** Shows only the news with one tag. The sites server knows which tags there are. */
+@Component({
+  selector: 'app-news-filter',
+  template: `{{ tags.ifTags }}
+    <details class="choose">
+      <summary class="filter">{{ tags.chosen }} <i class="icon-filter"></i></summary>
+      <div>
+        <a href="?">All news</a>
+        {{ tags.each }}
+        <a [attr.href]="tags.href">{{ tags.tag }}</a>
+        {{ tags.end }}
+      </div>
+    </details>
+    {{ tags.end }}`,
+})
+export class NewsFilterComponent {
+  protected readonly tags = {
+    ifTags: templateTag('<% if (locals.newsTags && newsTags.length) { %>'),
+    chosen: templateTag('<%= newsTag || "Filter" %>'),
+    each: templateTag('<% for (var t = 0; t < newsTags.length; t++) { %>'),
+    href: `?tag=${templateTag('<%= encodeURIComponent(newsTags[t]) %>')}`,
+    tag: templateTag('<%= newsTags[t] %>'),
+    end: templateTag('<% } %>'),
+  };
+}
