@@ -109,6 +109,7 @@ export class PageDraft {
     // Somewhere to begin, which isn't kept while it is empty.
     const begun = first.blocks.length || this.holder() ? first : { ...first, blocks: [this.beginning] };
     const subPages = [begun, ...others];
+    this.selectedId.set(begun.id);
     this.layout.set({ ...layout, subPages });
     this.page.set(page);
     this.savedAt.set(Date.now());

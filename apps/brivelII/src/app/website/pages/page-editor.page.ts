@@ -137,7 +137,6 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly isPreview = signal(false);
   protected readonly isFixed = computed(() => this.isPreview() || !!this.draft.holder());
   private readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
-  protected readonly isWide = toSignal(this.resolution.isLarge, { requireSync: true });
   protected readonly addingAt = signal(-1);
   protected readonly hasBot = computed(() => Environment.websiteClubs.assistant.includes(this.club().club));
   protected readonly beginnings = blockTypes.filter(
@@ -346,7 +345,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async removePage(subPage: SubPage): Promise<void> {
-    const [before = '', after = ''] = this.language.text('website.editor.deletePartSure').split('{name}');
+    const name = '\n';
+    const sentence = this.language.text('website.editor.deletePartSure', { name });
+    const [before = '', after = ''] = sentence.split(name);
     const isSure =
       !subPage.blocks.length ||
       (await this.alerts.confirm(
