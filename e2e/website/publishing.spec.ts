@@ -1,3 +1,4 @@
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { sitesOf } from '../../apps/server/src/website/demo';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -89,6 +90,42 @@ test('a link to where pages are drawn publishes nothing in a webmaster’s own s
   await expect(page.locator('[data-render=failed]')).toBeAttached(late);
   expect(page.url()).not.toContain('guess');
   expect(server.received('phantomUser')).toHaveLength(0);
+});
+
+test('a visitor writes to a member, whose address stays hidden, and doesn’t find who refused', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const { world } = server;
+  const idOf = (name: string) => world.personNamed(name).userAccountId;
+  const { addressId } = world.membership('saltmarsh', idOf('Wren Ito'))!;
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), publicationConsent: false });
+  const blockData = ['Maëlle Kowalczyk', 'Wren Ito'].map((name) => {
+    return { userAccountId: idOf(name), title: 'Coach', canMessage: true };
+  });
+  const text = 'Or write to maelle@club.example.';
+  const blocks = [
+    { id: 'one', type: 'CONTACTS', blockData },
+    { id: 'two', type: 'TEXT', blockData: `<p>${text}</p>` },
+  ];
+  const { files } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const layout = { layout: 'Information', authorId: '', subPages: [{ id: 'all', menuText: '', blocks }] };
+  files.set('about_template_1.json', JSON.stringify(layout));
+
+  await page.goto('/sites/saltmarsh/about', late);
+  await expect(page.getByText('Wren Ito')).toHaveCount(0);
+  expect(await page.content()).not.toContain('maelle@club.example');
+  await page.getByRole('link', { name: 'Message Maëlle Kowalczyk' }).click();
+  const form = page.getByRole('dialog', { name: 'Write a message' });
+  await form.getByLabel('First name').fill('Ada');
+  await form.getByLabel('Surname').fill('Visitor');
+  await form.getByLabel('Email').fill('ada@visitor.example');
+  await form.getByLabel('Message').fill('When do you train?');
+  await form.getByRole('button', { name: 'Submit' }).click();
+  await expect(page.getByText('Your message is on its way.')).toBeVisible();
+  expect(world.outbox.letters.at(-1)).toMatchObject({ to: 'maelle@club.example' });
 });
 
 test('who has the old address of a page comes to the new one', async ({ page, server }) => {

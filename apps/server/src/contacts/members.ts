@@ -58,16 +58,22 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const view = new View(session);
     const asked = (userAccountIds ?? []).flatMap((id) => view.contacts.find(id) ?? []);
     const names = new Set(userNames?.map((email) => email.toLowerCase()));
+    // The club's website puts a way to write to the member in place of an address that stands in a text.
+    const hidesEmails = session.pass?.purpose === 'render';
     // Who may not see an address isn't told whose it is, either.
     const named = names.size
       ? view.contacts
           .all()
-          .filter((contact) => names.has(contact.email.toLowerCase()) && view.seesDetails(contact))
+          .filter((contact) => names.has(contact.email.toLowerCase()))
+          .filter((contact) => view.seesDetails(contact) || hidesEmails)
       : [];
     return {
       contacts: [...asked, ...named]
         .filter((contact) => view.knows(contact))
-        .map((contact) => view.show(contact)),
+        .map((contact) => {
+          const isNamed = hidesEmails && names.has(contact.email.toLowerCase());
+          return { ...view.show(contact), ...(isNamed && { email: contact.email }) };
+        }),
     };
   }),
 

@@ -101,11 +101,15 @@ async function render(world: World, club: string, route: string, origin: string)
   await rendererOf(world).render(club, route, writerOf(world, club), origin);
 }
 
-/** Pages are drawn in the name of somebody who may write them. */
+/**
+ * Pages are drawn in the name of somebody who may write them: an administrator, if there is one, since who doesn't see
+ * members' addresses couldn't hide them from visitors.
+ */
 function writerOf(world: World, club: string): number {
-  const members = [...world.accounts.keys()].filter((id) => mayEditSite(world, club, id));
-  insist(members[0], 'This site has no webmaster');
-  return members[0];
+  const writers = world.members(club).filter(({ userAccountId }) => mayEditSite(world, club, userAccountId));
+  const writer = writers.find(({ administrator }) => administrator) ?? writers[0];
+  insist(writer, 'This site has no webmaster');
+  return writer.userAccountId;
 }
 
 const coming = new WeakMap<World, Map<string, Promise<void>>>();
