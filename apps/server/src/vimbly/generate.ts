@@ -16,10 +16,9 @@ export async function makeThumbnail(
   const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
   // It may have been changed, or deleted, while the picture was drawn.
   const post = changeablePost(session, vimblyPostId);
-  const storage = storageOf(session.world);
-  if (post.thumbnailFileName) storage.remove(`${directory}/${post.thumbnailFileName}`);
+  // The one before stays: a list on another screen may still show it.
   const thumbnailFileName = `${randomUUID()}.png`;
-  storage.save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
+  storageOf(session.world).save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
   return { vimblyPost: put(session, { ...post, thumbnailFileName }) };
 }
 
