@@ -4,7 +4,6 @@ import { isCancelled, startOf } from '@common/events';
 import { CRICKET, hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { pageAddress } from './site-address';
-import { SiteHtmlPipe } from './site-html.pipe';
 
 /** Where an event has its own page on the site. */
 export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtureId}`;
@@ -12,7 +11,6 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
 /** An entry of a list of what is planned: a match, a training or a social, with its date on a shirt. */
 @Component({
   selector: 'app-site-event',
-  imports: [SiteHtmlPipe],
   template: `
     <li [attr.class]="kind()">
       <a [attr.href]="href()">
@@ -27,11 +25,13 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
             <span [class]="event().homeFixture.toLowerCase()">{{ event().homeFixture }}</span>
           </div>
         }
-        <p><b [innerHTML]="team() | siteHtml"></b></p>
+        <p>
+          <b>{{ team() }}</b>
+        </p>
         @if (event().eventType === 'Fixture') {
           <p><span class="number">v</span> {{ event().opponent }}</p>
         } @else {
-          <p [innerHTML]="event().title | siteHtml"></p>
+          <p>{{ event().title }}</p>
         }
         @if (isCancelled()) {
           <div class="cancelledWrap"><div class="ribbonCancelled"></div></div>
@@ -44,7 +44,7 @@ export class SiteEventComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly event = input.required<EventFixture>();
-  /** Whose it is; markup. */
+  /** Whose it is. */
   readonly team = input('');
   /** It has a page of its own. */
   readonly opens = input(true);
@@ -74,7 +74,6 @@ export class SiteEventComponent {
 /** A match that was played: our side first, like on a scoreboard. */
 @Component({
   selector: 'app-site-result',
-  imports: [SiteHtmlPipe],
   template: `
     <li>
       <a [attr.href]="href()">
@@ -86,7 +85,7 @@ export class SiteEventComponent {
           @if (showScore()) {
             <span [class]="number()">{{ ours() }}</span>
           }
-          <b [innerHTML]="team() | siteHtml"></b>
+          <b>{{ team() }}</b>
         </p>
         <p>
           @if (showScore()) {

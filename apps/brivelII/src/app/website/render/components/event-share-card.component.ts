@@ -43,7 +43,9 @@ import type { OpenEvent } from '../site-open-event.service';
               <p class="share-line">{{ text }}</p>
             }
           } @else {
-            <p><strong [innerHTML]="open.event.title | siteHtml"></strong></p>
+            <p>
+              <strong>{{ open.event.title }}</strong>
+            </p>
             <p class="share-line"><i class="icon-pin"></i>{{ place() }}</p>
           }
           <p class="share-line">
