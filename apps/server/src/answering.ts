@@ -102,7 +102,10 @@ export class Answering {
       });
     }
     // A pass proves nobody: what it asks without its credential is refused.
-    if (connection && userId && !pass) Object.assign(connection, { userId, credential });
+    if (connection && userId && !pass) {
+      if (connection.userId !== userId) this.world.seen(userId);
+      Object.assign(connection, { userId, credential });
+    }
 
     const trouble = this.troubles.get(method)?.shift();
     this.received.push({ method, club, userAccountId: userId, fields });

@@ -78,10 +78,10 @@ export class Connections {
       uuid: query.get('uuid') ?? '',
     };
     this.open.add(connection);
+    if (userId) this.world.seen(userId);
     socket.on('close', () => {
       this.open.delete(connection);
-      const account = this.world.accounts.get(connection.userId);
-      if (account) account.lastActive = Date.now();
+      this.world.seen(connection.userId);
     });
     socket.on('error', () => socket.terminate());
     socket.on('message', async (data) => {

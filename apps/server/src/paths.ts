@@ -47,6 +47,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
         userId,
         pass: world.passFor(bearer),
         origin,
+        language: request.headers['accept-language']?.startsWith('es') ? 'es' : 'en',
         rest: path.rest,
       });
     }

@@ -123,7 +123,12 @@ export class World {
   /** The names of a person's connections, one for each device that is there now. */
   devicesOf: (userAccountId: number) => string[] = () => [];
 
+  /** Where the app is served, for links in mails. Set by the server. */
+  origin = '';
+
   private readonly key: string;
+  /** The clubs that were there at the start, with people and a past. */
+  private readonly begun: ReadonlySet<string>;
   private readonly hashes = new Map<number, string>();
   private readonly owners = new Map<string, number>();
   private readonly ended = new Set<string>();
@@ -140,6 +145,16 @@ export class World {
     this.size = size;
     this.key = key;
     seedClubs(this);
+    this.begun = new Set(this.clubs.keys());
+  }
+
+  /** Demo data is for these only: a club that somebody makes begins empty. */
+  demoClubs(): ClubRecord[] {
+    return [...this.clubs.values()].filter(({ club }) => this.isDemo(club));
+  }
+
+  isDemo(club: string): boolean {
+    return this.begun.has(club);
   }
 
   /** The next id of a kind of record, from 1, so that a restart gives the demo data the same ids. */
@@ -174,6 +189,15 @@ export class World {
     this.hashes.set(userAccountId, hash);
     this.owners.set(hash, userAccountId);
     return account;
+  }
+
+  /** Others hear of it with their next sync when it is news: the first time, or the first in a day. */
+  seen(userAccountId: number): void {
+    const account = this.accounts.get(userAccountId);
+    if (!account) return;
+    const now = Date.now();
+    if (now - account.lastActive > 86_400_000) account.edited = now;
+    account.lastActive = now;
   }
 
   /** For journeys and pictures, which name who they are. */

@@ -206,7 +206,7 @@ export class Chats {
     for (let at = seen.length - 1; at >= 0; at--) {
       const message = seen[at] as ConversationMessage;
       if (message.conversationMessageId <= own.viewedId) break;
-      if (message.userAccountId !== own.userAccountId && (message.deleted ?? -1) === -1) count++;
+      if (isNews(message, own)) count++;
     }
     return count || Number(markedUnread.has(own.userAccountId));
   }
@@ -238,6 +238,10 @@ export class Chats {
     return { attachmentId, attachmentLocalId, localId, contentId, contentType, conversationMessageId };
   }
 }
+
+/** Who joined or left is told in a line of its own, and is no message to read. */
+const isNews = ({ userAccountId, deleted = -1, statusMessage }: ConversationMessage, own: ConversationUser) =>
+  userAccountId !== own.userAccountId && deleted === -1 && !statusMessage;
 
 export const takesPart = ({ removedDateTimestamp }: ConversationUser) => removedDateTimestamp === -1;
 

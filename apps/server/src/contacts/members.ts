@@ -10,6 +10,7 @@ import type {
   ProfileUpdate,
 } from '@common/wire/contacts';
 import { attendance } from '../events/events';
+import { inviteToPlanned } from '../events/state';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { keepText } from '../registration/questions';
 import { linkFor } from '../passes';
@@ -311,10 +312,11 @@ function postal({ address1, address2, address3, city, state, postCode, notes }: 
 
 /** False for who has neither an e-mail address nor a phone. */
 function invite({ clubRecord, user, world }: Session, { email, mobiles }: Account): boolean {
-  const text = `${user.firstName} ${user.lastName} invites you to ${clubRecord.title} on Brivel.`;
   const [mobile] = mobiles;
-  if (email) world.outbox.mail(email, `Join ${clubRecord.title}`, text);
-  else if (mobile) world.outbox.text(mobile.number, text);
+  const link = `${world.origin}/welcome?club=${clubRecord.club}`;
+  const text = `${user.firstName} ${user.lastName} invites you to ${clubRecord.title} on Brivel. Open ${link} and sign in with`;
+  if (email) world.outbox.mail(email, `Join ${clubRecord.title}`, `${text} this e-mail address: ${email}`);
+  else if (mobile) world.outbox.text(mobile.number, `${text} this phone number.`);
   return !!(email || mobile);
 }
 
@@ -465,6 +467,8 @@ function changeAddress(
     Object.assign(member, { treasurer: !!isTreasurer, noPayments: !!noPayments });
   }
   if (!accepted) return;
+  const teamIds = member.roles.map(({ teamId }) => teamId);
+  inviteToPlanned(session.world, member, teamIds);
   const contact = new Contacts(session.world, session.club).contact(member);
   const concerned = session.world
     .members(session.club)

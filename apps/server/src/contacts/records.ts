@@ -129,7 +129,8 @@ export class Contacts {
 
   private address(member: Member): ContactAddress {
     const { addressId, joined, waiting, treasurer } = member;
-    const kept = this.directory.addresses.get(addressId) ?? demoAddress(member);
+    const kept =
+      this.directory.addresses.get(addressId) ?? (this.world.isDemo(this.club) ? demoAddress(member) : {});
     this.directory.addresses.set(addressId, kept);
     return {
       addressId,

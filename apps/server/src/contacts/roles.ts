@@ -1,6 +1,7 @@
 import { isDeletedMessage } from '@common/conversations';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
+import { inviteToPlanned } from '../events/state';
 import { type Handlers, insist, type Session } from '../handlers';
 import type { Member, World } from '../world';
 import { Contacts } from './records';
@@ -103,6 +104,7 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
   else {
     member.roles.push(place);
     note(world, member, teamId, name, true);
+    inviteToPlanned(world, member, [teamId]);
   }
   member.edited = Date.now();
   return place.addressLabelId;

@@ -1,6 +1,6 @@
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { at, Dice } from '../demo/tools';
-import { areaState, type Member, type World } from '../world';
+import { areaState, type Member, type Team, type World } from '../world';
 
 /** What the club keeps of its people and teams beyond who is on which team. */
 export interface Directory {
@@ -42,14 +42,10 @@ export const directoryOf = areaState((world: World): Directory => {
     moves: new Map(),
     left: new Map(),
   };
-  for (const { club, addressBookId } of world.clubs.values()) {
+  for (const { club, addressBookId } of world.demoClubs()) {
     directory.roles.set(club, [...usualRoles]);
     if (!world.teamsOf(club).length) continue;
-    const group = world.addTeam({ club, name: 'New members', kind: 'group', parentId: 0 });
-    directory.labels.set(group.teamId, {
-      ...plainLabel(group.teamId, addressBookId, group.name, 90),
-      displayRegistration: true,
-    });
+    const group = addNewcomers(world, directory, club, addressBookId);
     for (const member of world.members(club)) {
       if (member.waiting) world.assign(member, group.teamId, 'Player');
     }
@@ -63,9 +59,29 @@ export const directoryOf = areaState((world: World): Directory => {
   return directory;
 });
 
+/** What a club begins with: the usual roles, and a group for who joins without being asked to a team. */
+export function beginDirectory(world: World, club: string, addressBookId: number): void {
+  const directory = directoryOf(world);
+  directory.roles.set(club, [...usualRoles]);
+  addNewcomers(world, directory, club, addressBookId, Date.now());
+}
+
+function addNewcomers(
+  world: World,
+  { labels }: Directory,
+  club: string,
+  addressBookId: number,
+  createdDateTimestamp = at(-400),
+): Team {
+  const group = world.addTeam({ club, name: 'New members', kind: 'group', parentId: 0 });
+  const label = plainLabel(group.teamId, addressBookId, group.name, 90);
+  labels.set(group.teamId, { ...label, createdDateTimestamp, displayRegistration: true });
+  return group;
+}
+
 /** Where a club takes its members' payments monthly, parents pay for their children, and most have said from where. */
 function monthlyPayers(world: World, { addresses }: Directory): void {
-  for (const { club, autoPayLimit = 0 } of world.clubs.values()) {
+  for (const { club, autoPayLimit = 0 } of world.demoClubs()) {
     for (const { addressId, userAccountId, guardianIds } of autoPayLimit ? world.members(club) : []) {
       const clubData = userAccountId % 5 ? { autoPay: { paymentMethod: 'STRIPE' } } : {};
       addresses.set(addressId, {

@@ -92,7 +92,10 @@ export const eventHandlers: Handlers<EventsMethods> = {
       view.calendar.invite(event.eventFixtureId, [...guests, ...added]);
     }
     view.calendar.events.set(event.eventFixtureId, event);
-    if (sendPrompts) tell(view, session, event, event.notificationText || `Can you come to ${event.title}?`);
+    if (sendPrompts) {
+      const text = event.notificationText || `Can you come to ${event.title}?`;
+      tell(view, session, event, text, isNew ? 'firstPrompt' : 'edited');
+    }
     session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
     return { eventFixture: view.show(event) };
   },
@@ -201,7 +204,8 @@ function change(
   const known = view.managed(eventFixtureId);
   const event = { ...known, ...fields(known), editedDate: now(view) };
   view.calendar.events.set(eventFixtureId, event);
-  if (news) tell(view, session, event, `${event.title} ${news}.`);
+  if (news)
+    tell(view, session, event, `${event.title} ${news}.`, event.cancelledDate > -1 ? 'cancelled' : 'edited');
   session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
   return { eventFixture: view.show(event) };
 }

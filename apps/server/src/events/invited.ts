@@ -90,7 +90,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const member = session.world.membership(session.club, targetUserAccountId);
     insist(member && !member.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(targetUserAccountId);
-    if (sendPrompts) tell(view, session, event, `Can you come to ${event.title}?`, [targetUserAccountId]);
+    if (sendPrompts) {
+      tell(view, session, event, `Can you come to ${event.title}?`, 'firstPrompt', [targetUserAccountId]);
+    }
     return put(view, event, known ?? { ...placeOf(event, member), player: true });
   },
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {
@@ -111,7 +113,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
     }
     const team = [...places.values()].filter(isSelected).map(({ userAccountId }) => userAccountId);
-    tell(view, session, event, `You are in the team: ${event.title}`, team);
+    tell(view, session, event, `You are in the team: ${event.title}`, 'selected', team);
     return { eventFixture: view.show(touch(view, event, { teamConfirmed: Date.now() })) };
   },
 
@@ -201,8 +203,10 @@ function changePlace(
   fields: Fields,
 ) {
   const place = view.place(event, targetUserAccountId);
-  if (news) tell(view, session, event, `${news}: ${event.title}`, [targetUserAccountId]);
-  return put(view, event, { ...place, ...fields(place) });
+  const changed = { ...place, ...fields(place) };
+  const name = isSelected(changed) ? 'selected' : 'dropped';
+  if (news) tell(view, session, event, `${news}: ${event.title}`, name, [targetUserAccountId]);
+  return put(view, event, changed);
 }
 
 function put(view: EventView, event: EventFixture, eventUser: EventUser): { eventUser: EventUser } {

@@ -1,4 +1,4 @@
-import { isSelected } from '@common/events';
+import { isLiveEvent, isSelected } from '@common/events';
 import { isLive } from '@common/members';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { labelsOf } from '../contacts/records';
@@ -34,6 +34,26 @@ export class Calendar {
     return list;
   }
 
+  /** Asks somebody who came onto a team to what it has planned already. */
+  inviteNewcomer(member: Member, teamId: number): EventFixture[] {
+    const { userAccountId } = member;
+    const planned = [...this.events.values()].filter(
+      (event) => isLiveEvent(event) && event.startDate > Date.now() && this.isAskedTo(event, teamId),
+    );
+    return planned.flatMap((event) => {
+      if (this.invited.get(event.eventFixtureId)?.has(userAccountId)) return [];
+      this.placesOf(event).set(userAccountId, placeOf(event, member));
+      const asked = { ...event, editedDate: Date.now() };
+      this.events.set(event.eventFixtureId, asked);
+      return asked;
+    });
+  }
+
+  private isAskedTo(event: EventFixture, teamId: number): boolean {
+    const { contactLabelIds } = event;
+    return (isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds).includes(teamId);
+  }
+
   /** Quicker than to look among the places. */
   isInvited(event: EventFixture, { userAccountId, roles }: Member): boolean {
     const known = this.invited.get(event.eventFixtureId);
@@ -51,12 +71,23 @@ const calendars = areaState((world) => {
     if (known) return known;
     const calendar = new Calendar(world, club);
     clubs.set(club, calendar);
-    demoCalendar(calendar);
+    if (world.isDemo(club)) demoCalendar(calendar);
     return calendar;
   };
 });
 
 export const calendarOf = (world: World, club: string): Calendar => calendars(world)(club);
+
+/** For who came onto a team, or was let in by the club: what is planned there asks them, too. */
+export function inviteToPlanned(world: World, member: Member, teamIds: readonly number[]): void {
+  if (member.waiting) return;
+  const { club, userAccountId, guardianIds } = member;
+  for (const teamId of teamIds) {
+    for (const eventFixture of calendarOf(world, club).inviteNewcomer(member, teamId)) {
+      world.push('saveEvent', club, { eventFixture }, [userAccountId, ...guardianIds]);
+    }
+  }
+}
 
 /** The events of a club by id. */
 export const eventsOf =

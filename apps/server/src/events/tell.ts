@@ -1,22 +1,43 @@
 import type { EventFixture } from '@common/wire/events';
+import { DateTime } from 'luxon';
 import type { Session } from '../handlers';
+import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import type { EventView } from './view';
 
-/** Mails the invited people, or the given ones. For children their parents get it. */
+/** What happened to an event, as the app words it. */
+type News = 'firstPrompt' | 'edited' | 'cancelled' | 'selected' | 'dropped';
+
+/** Writes to the invited people, or the given ones, and notes it in their app. For children their parents get it. */
 export function tell(
-  { calendar }: EventView,
-  { world, club, user }: Session,
+  { calendar, labels }: EventView,
+  { world, club, clubRecord, user }: Session,
   event: EventFixture,
   text: string,
+  name: News,
   userIds: Iterable<number> = calendar.placesOf(event).keys(),
 ): void {
-  const readers = new Set(
-    [...userIds].flatMap((id) =>
-      world.accounts.get(id)?.email ? [id] : (world.membership(club, id)?.guardianIds ?? []),
-    ),
-  );
-  for (const id of readers) {
-    const { email } = world.accounts.get(id) ?? {};
-    if (email && id !== user.userAccountId) world.outbox.mail(email, event.title, text);
+  /** By who reads it: the children whom it concerns. */
+  const readers = new Map<number, number[]>();
+  for (const id of userIds) {
+    const account = world.accounts.get(id);
+    const readsAlone = account?.email || account?.mobiles.length;
+    if (readsAlone) readers.set(id, readers.get(id) ?? []);
+    else {
+      for (const parent of world.membership(club, id)?.guardianIds ?? [])
+        readers.set(parent, [...(readers.get(parent) ?? []), id]);
+    }
+  }
+  const starts = DateTime.fromMillis(event.startDate, { zone: clubRecord.timezone, locale: 'en-GB' });
+  const teams = event.contactLabelIds.flatMap((id) => labels.get(id)?.name ?? []).join(', ');
+  const when = `${starts.toFormat('cccc d LLLL, HH:mm')}${teams && ` · ${teams}`}`;
+  const letter = `${text}\n\n${when}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
+  for (const [id, dependants] of readers) {
+    if (id === user.userAccountId) continue;
+    const { email, mobiles = [] } = world.accounts.get(id) ?? {};
+    const [mobile] = mobiles;
+    if (email) world.outbox.mail(email, event.title, letter);
+    else if (mobile) world.outbox.text(mobile.number, letter);
+    const news = { ...aboutEvent(event), ...(dependants.length && { dependants }) };
+    notificationsOf(world).add(id, club, name, [user.userAccountId], Date.now(), news);
   }
 }

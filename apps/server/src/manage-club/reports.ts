@@ -27,7 +27,7 @@ const subjects = ['This week’s matches', 'Training in the holidays', 'Voluntee
 
 /** What the clubs sent to all members, week by week. */
 export const bulletinsOf = areaState((world: World): Bulletin[] =>
-  [...world.clubs.values()].flatMap(({ club, title }) =>
+  world.demoClubs().flatMap(({ club, title }) =>
     Array.from({ length: world.members(club).length > 1 ? 60 : 0 }, (_, week) => {
       const subject = subjects[week % subjects.length] ?? '';
       return {

@@ -32,7 +32,7 @@ export function asText(text: string): string {
 
 /** What the clubs sent to all of their members. */
 export const mailsOf = areaState((world: World): Mail[] =>
-  [...world.clubs.values()].flatMap(({ club, title }) =>
+  world.demoClubs().flatMap(({ club, title }) =>
     texts.map(([subject, days, text]) => ({
       ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, days },
       html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>

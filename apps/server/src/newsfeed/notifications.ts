@@ -24,7 +24,7 @@ class Notifications {
     this.byPerson.set(userId, list);
     for (const { club } of this.world.clubsOf(userId)) {
       const member = this.world.membership(club, userId);
-      if (!member || member.waiting) continue;
+      if (!member || member.waiting || !this.world.isDemo(club)) continue;
       for (const { name, by, when, ...news } of new Reporter(this.world, member).news()) {
         this.add(userId, club, name, by ?? [], when, news);
       }
@@ -101,22 +101,22 @@ class Reporter {
       const [manager] = this.managers(teamId);
       const place = match && calendarOf(world, member.club).placesOf(match).get(member.userAccountId);
       if (match && manager && place && isSelected(place))
-        yield { ...about(match), name: 'selected', by: [manager], when: hoursAgo(3) };
+        yield { ...aboutEvent(match), name: 'selected', by: [manager], when: hoursAgo(3) };
       const training = this.next('Training', teamId);
       if (training && manager)
-        yield { ...about(training), name: 'edited', by: [manager], when: at(-1, 19, 12) };
+        yield { ...aboutEvent(training), name: 'edited', by: [manager], when: at(-1, 19, 12) };
     }
     for (const teamId of managed.slice(0, 1)) {
       const match = this.next('Fixture', teamId);
       const by = this.others(teamId).slice(0, 4);
-      if (match && by.length) yield { ...about(match), name: 'responded', by, when: hoursAgo(1) };
+      if (match && by.length) yield { ...aboutEvent(match), name: 'responded', by, when: hoursAgo(1) };
       const last = this.events
         .filter(
           ({ eventType, contactLabelIds, startDate }) =>
             eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
         )
         .at(-1);
-      if (last) yield { ...about(last), name: 'resultPrompt', when: at(-2, 18, 0) };
+      if (last) yield { ...aboutEvent(last), name: 'resultPrompt', when: at(-2, 18, 0) };
     }
     yield* this.family(hoursAgo(5));
 
@@ -125,7 +125,7 @@ class Reporter {
     );
     const [administrator] = this.administrators();
     if (social && administrator) {
-      yield { ...about(social), name: 'posted', by: [administrator], when: at(-3, 12, 30) };
+      yield { ...aboutEvent(social), name: 'posted', by: [administrator], when: at(-3, 12, 30) };
     }
     if (administrator) {
       const { name: group = '', teamId = 0 } =
@@ -165,7 +165,7 @@ class Reporter {
       const teamId = child.roles[0]?.teamId ?? 0;
       const match = this.next('Fixture', teamId);
       const dependants = [child.userAccountId];
-      if (match) yield { ...about(match), name: 'firstPrompt', dependants, when };
+      if (match) yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
       const [bill] = ledgerOf(this.world)(club).live(
         (invoice) => invoice.userAccountId === child.userAccountId && invoice.paidTimestamp < 1,
       );
@@ -208,7 +208,7 @@ class Reporter {
   }
 }
 
-function about(event: EventFixture): News {
+export function aboutEvent(event: EventFixture): News {
   const { eventFixtureId, title, eventType, contactLabelIds, matchTime, startDate } = event;
   const fixture: NotificationEvent = {
     eventFixtureId,

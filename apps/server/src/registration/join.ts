@@ -12,6 +12,7 @@ import type {
 import type { ClubRecord } from '@common/wire/session';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
+import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, StatusRefusal } from '../handlers';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
@@ -147,6 +148,8 @@ class Registration {
     players.forEach(({ userAccountId }, place) => {
       const member = this.enter(userAccountId, waits && !isBroughtIn, teamOf(place), 'Player');
       member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      const teamIds = member.roles.map(({ teamId }) => teamId);
+      inviteToPlanned(world, member, teamIds);
       asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
         const relation = relationships?.[place] || relationshipToPlayer;
         const link = `${guardianIds[index]} ${userAccountId}`;

@@ -141,12 +141,7 @@ export const questionsOf = areaState((world: World): Registration => {
     ...{ registrationOptionId: world.nextId('registrationOption'), dravoVoucherId: 0, isLive: true },
     ...{ deleted: -1, newRegistrations: false, ...question, clubOption: null, value: null },
   }));
-  for (const {
-    club,
-    dravoVoucherId,
-    editedRegistrationOptions,
-    registrationSettings,
-  } of world.clubs.values()) {
+  for (const { club, dravoVoucherId, editedRegistrationOptions, registrationSettings } of world.demoClubs()) {
     if (!editedRegistrationOptions) continue;
     const ownQuestion = (
       question: Pick<RegistrationOption, 'tag' | 'title' | 'type'>,

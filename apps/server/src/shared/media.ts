@@ -16,7 +16,7 @@ import { storageOf } from './storage';
 /** The libraries of all clubs, by the items' ids. */
 export const mediaOf = areaState((world) => {
   const items = new Map<number, ClubMedia>();
-  for (const club of world.clubs.keys()) {
+  for (const { club } of world.demoClubs()) {
     for (const fields of demoMedia(world, club)) add(world, items, fields);
   }
   return items;

@@ -36,6 +36,23 @@ const reels: [title: string, type: string, film: string, kind: SceneKind, story:
   ],
 ];
 
+/** The same, in their order, for who reads Spanish. */
+const spanish: [title: string, type: string, story: string][] = [
+  [
+    'Vídeos de presentación',
+    'Redes sociales',
+    'Graba a tus jugadores <b>una vez</b> y úsalo en cada partido.',
+  ],
+  ['¿Quién puede jugar?', 'Convocatoria', 'Todos responden con un toque. Ves enseguida quién falta.'],
+  ['Celebrar juntos', 'Noticias', 'Resultados, fotos y agradecimientos, para que los vea todo el club.'],
+  [
+    'Entrenamientos en orden',
+    'Calendario',
+    'Prepáralos para toda la temporada. Los cambios llegan a cada móvil.',
+  ],
+  ['Pagado antes del saque', 'Pagos', 'Las cuotas de partido se cobran solas, y nadie tiene que pedirlas.'],
+];
+
 export function demoFilm(name: string): File {
   insist(
     reels.some(([, , film]) => film === name),
@@ -44,14 +61,17 @@ export function demoFilm(name: string): File {
   return new File('video/mp4', readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url)));
 }
 
+function translated(index: number) {
+  const [title, type, shortStory] = spanish[index] ?? [];
+  return { title, type, shortStory };
+}
+
 export const reelPaths: Paths = {
-  'GET /bweb/21/brivelReels.json': () =>
+  'GET /bweb/21/brivelReels.json': ({ language }) =>
     reels.map(([title, type, , , shortStory], index) => ({
       customPracticeId: 7001 + index,
-      title,
-      type,
+      ...(language === 'es' ? translated(index) : { title, type, shortStory }),
       imageSource: `media/reels/${index}/a.png`,
-      shortStory,
       priority: index + 1,
       brivelOnly: index === 3,
       ...(index % 2 === 0 && { helpLink: '/features' }),

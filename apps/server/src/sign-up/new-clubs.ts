@@ -1,5 +1,7 @@
+import { currenciesByCountry } from '@common/currencies';
 import { humanToken } from '@common/human-token';
 import type { NewClubAnswer } from '@common/wire/sign-up';
+import { beginDirectory } from '../contacts/state';
 import { insist, type Paths } from '../handlers';
 import { type Account, areaState, type World } from '../world';
 import { accountOf, checkPassword, hasPassword, ownerOf, register, setPassword } from './accounts';
@@ -43,14 +45,16 @@ export const newClubPaths = (world: World): Paths => ({
     complete(creator, field, mobileNumber);
     const club = freeCode(world, field('club') || 'club');
     const dravoVoucherId = world.nextId('club');
+    const countryCode = field('countryCode').toUpperCase();
     world.clubs.set(club, {
       dravoVoucherId,
       club,
       addressBookId: 100 + dravoVoucherId,
       title,
       branding: { clubNameNotVisible: false, ...record(field('branding')) },
-      currency: 'GBP',
-      countryCode: field('countryCode').toUpperCase(),
+      // Without one, the app asks before it matters.
+      currency: currenciesByCountry.get(countryCode) ?? '',
+      countryCode,
       sportCodeId: Number(field('sportCodeId')),
       timezone: field('timezone'),
       groupIcon: field('groupIcon'),
@@ -62,6 +66,7 @@ export const newClubPaths = (world: World): Paths => ({
       createdDateTimestamp: Date.now(),
       lastEditedTimestamp: Date.now(),
     });
+    beginDirectory(world, club, 100 + dravoVoucherId);
     const member = world.join(club, creator.userAccountId, { administrator: true, treasurer: true });
     const onlyTeam = field('singleTeam') === 'true' ? title : field('teamName');
     if (onlyTeam) {

@@ -12,7 +12,7 @@ const isProof = (about: unknown): about is Proof => typeof (about as Proof).emai
 
 /** Signing in, and up, with nothing but an e-mail address. */
 export function oneTimeCodePaths(world: World): Paths {
-  const send = ({ fields, origin }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
+  const send = ({ fields, origin, language }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
     insist(fields['recaptchaToken'] === humanToken(action), 'This does not look like a person');
     const email = addressOf(fields['email']);
     insist(email, 'No address');
@@ -21,12 +21,9 @@ export function oneTimeCodePaths(world: World): Paths {
     }
     const code = world.issueCode({ email } satisfies Proof, { digits: 5 });
     const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
-    const link = targetPage.startsWith('/welcome/') && `\n\nOr open it here: ${origin}${targetPage}/${code}`;
-    world.outbox.mail(
-      email,
-      `${code} is your Brivel code`,
-      `Your one-time code is ${code}. It works once, for a quarter of an hour.${link || ''}`,
-    );
+    const link = targetPage.startsWith('/welcome/') && `${origin}${targetPage}/${code}`;
+    const { subject, text } = codeLetter(code, language, link);
+    world.outbox.mail(email, subject, text);
     return { result: 'sent_email' };
   };
 
@@ -43,6 +40,22 @@ export function oneTimeCodePaths(world: World): Paths {
         clubs: world.clubsOf(userAccountId),
       };
     },
+  };
+}
+
+/** A mail, or a text message, with the code that proves who somebody is. */
+export function codeLetter(code: string, language: PathRequest['language'], link: string | false = false) {
+  if (language === 'es') {
+    const text = `Tu código de un solo uso es ${code}. Vale una vez, durante un cuarto de hora.`;
+    return {
+      subject: `${code} es tu código de Brivel`,
+      text: link ? `${text}\n\nO ábrelo aquí: ${link}` : text,
+    };
+  }
+  const text = `Your one-time code is ${code}. It works once, for a quarter of an hour.`;
+  return {
+    subject: `${code} is your Brivel code`,
+    text: link ? `${text}\n\nOr open it here: ${link}` : text,
   };
 }
 

@@ -3,6 +3,7 @@ import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { insist, type Paths } from '../handlers';
 import type { World } from '../world';
 import { ownerOf, plain } from './accounts';
+import { codeLetter } from './one-time-codes';
 
 /** What a code sent to a phone, or the token of the verification service, proves. */
 interface Proof {
@@ -44,7 +45,7 @@ export function phonePaths(world: World): Paths {
   };
 
   return {
-    'GET /brivel/RegisterMobile.do': ({ query }): MobileAnswer => {
+    'GET /brivel/RegisterMobile.do': ({ query, language }): MobileAnswer => {
       insist(
         query.get('recaptchaToken') === humanToken('RegisterMobile'),
         'This does not look like a person',
@@ -60,10 +61,10 @@ export function phonePaths(world: World): Paths {
       if (before > Date.now() - patience) return { previousCodeRequest: before, aLen: 5 };
       asked.set(phone, Date.now());
       const code = world.issueCode({ phone } satisfies Proof, { digits: 5 });
-      const text = `${code} is your Brivel code. It works once, for a quarter of an hour.`;
+      const { subject, text } = codeLetter(code, language);
       const isLandline = /^\+44[12]/.test(phone);
-      if (isLandline) world.outbox.mail(account.email, `${code} is your Brivel code`, text);
-      else world.outbox.text(phone, text);
+      if (isLandline) world.outbox.mail(account.email, subject, text);
+      else world.outbox.text(phone, `${subject}. ${text}`);
       return { success: true, aLen: 5, ...(isLandline ? { sentEmail: true } : { sentSms: true }) };
     },
     'GET /brivel/VerifyMobile.do': ({ query }) =>
@@ -85,11 +86,12 @@ export function phonePaths(world: World): Paths {
     },
 
     // Plays the outside service that sends and proves codes for the app.
-    'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields }) => {
+    'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields, language }) => {
       const phone = plain(fields['phoneNumber'] ?? '');
       if (!/^\+\d{8,15}$/.test(phone)) return { error: { message: 'INVALID_PHONE_NUMBER' } };
       const code = world.issueCode({ session: phone }, { digits: 6 });
-      world.outbox.text(phone, `${code} is your verification code for Brivel.`);
+      const about = language === 'es' ? 'es tu código de verificación de' : 'is your verification code for';
+      world.outbox.text(phone, `${code} ${about} Brivel.`);
       return { sessionInfo: phone };
     },
     'POST /outside/identity/v1/accounts:signInWithPhoneNumber': ({ fields }) => {

@@ -53,6 +53,7 @@ import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { SearchbarLabelsDirective } from './searchbar-labels.directive';
 
 /**
  * Ionic's components for the `imports` of a screen. The build keeps those that its template uses, as long as
@@ -104,6 +105,7 @@ export const ionic = [
   IonReorderGroup,
   IonRouterOutlet,
   IonSearchbar,
+  SearchbarLabelsDirective,
   IonSegment,
   IonSegmentButton,
   IonSelect,

@@ -12,7 +12,7 @@ import { seasonId } from '../products/seasons';
 /** All statements by their id. In the demo Noor objects to one line of hers. */
 export const statementsOf = areaState((world) => {
   const disputed = demoStatement(world, 'saltmarsh', world.personNamed('Noor Haddad').userAccountId);
-  const monthly = [...world.clubs.values()].filter(({ autoPayLimit }) => autoPayLimit);
+  const monthly = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
   const all = [disputed, ...monthly.flatMap((club) => monthlyStatements(world, club))];
   return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });

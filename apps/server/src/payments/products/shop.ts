@@ -25,7 +25,11 @@ export class Shop {
     readonly world: World,
     readonly club: string,
   ) {
-    for (const season of demoSeasons(club)) this.seasons.set(season.clubSeasonId, season);
+    const isDemo = world.isDemo(club);
+    // Whatever a club sells belongs to a season, so it begins with the one that runs.
+    const seasons = demoSeasons(club).slice(0, isDemo ? 2 : 1);
+    for (const season of seasons) this.seasons.set(season.clubSeasonId, season);
+    if (!isDemo) return;
     for (const product of demoProducts(world, club, [...this.seasons.values()])) {
       this.products.set(product.stripeProductId, product);
       for (const { concession } of product.concessionaryProducts) {

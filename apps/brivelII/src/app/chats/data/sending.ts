@@ -488,7 +488,7 @@ export abstract class Sending extends Messages {
     if (!sender) return;
     const isOpen = this.openChatIdSubject.value === conversationId;
     const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
-    if (isMerged) {
+    if (isMerged && !message.statusMessage) {
       await this.stored.change(conversationId, (held) => ({
         ...held,
         newMessages: (held.newMessages ?? 0) + 1,

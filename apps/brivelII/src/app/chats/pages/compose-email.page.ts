@@ -31,6 +31,7 @@ import { type Attachment, BROADCAST_CHAT_ID } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
+import { UserActionService } from '@app/shared/data/user-action.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { attachmentOf } from '../data/club-document';
@@ -156,6 +157,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   private readonly injector = inject(Injector);
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
+  private readonly actions = inject(UserActionService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly sheet = inject(AttachmentSheetService);
   private readonly toasts = inject(ToastService);
@@ -256,6 +258,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
         });
         this.reached.add(userAccountId);
       }
+      this.actions.recordOnce('hasUsedBrivelMail');
       await this.close({ sent: true });
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;

@@ -1,4 +1,13 @@
-import { booleanAttribute, Component, ElementRef, inject, input, output, resource } from '@angular/core';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  output,
+  resource,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -24,7 +33,7 @@ import { JoinLinkService } from '../data/join-link.service';
         <ion-icon slot="icon-only" name="close" />
       </ion-button>
     </div>
-    <p class="soft">{{ 'addMember.promptText' | translate }}</p>
+    <p class="soft">{{ (waits() ? 'addMember.promptWaits' : 'addMember.promptText') | translate }}</p>
     @if (code.hasValue() && code.value()) {
       <p>
         {{ 'addMember.code' | translate }} <strong>{{ code.value() }}</strong>
@@ -49,6 +58,8 @@ export class InviteContactsComponent {
   readonly dismissSharePrompt = output();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  /** The club lets in whom it wants to. */
+  protected readonly waits = computed(() => this.currentClub().registrationSettings?.waitingRoom !== false);
   protected readonly code = resource({
     params: () => ({ label: this.contactLabel(), club: this.currentClub().club }),
     loader: ({ params: { label } }) => this.links.code(label),

@@ -7,7 +7,6 @@ import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { firstKnown } from '@common/first-known';
 import { relativeIds } from '@common/members';
 import type {
   AddressLabel,
@@ -59,9 +58,15 @@ export class ClubRolesService {
     return this.held;
   }
 
-  /** The role of who only plays. It comes once the club's roles are known. */
+  /** The role of who only plays; nothing when the club has none. */
   async playerRole(): Promise<ClubRole | undefined> {
-    return playerRoleOf(await firstKnown(this.held.pipe(filter((roles) => !!roles?.length))));
+    return playerRoleOf(await this.known());
+  }
+
+  /** For what needs one of them: asks for them when they have not come, and fails when that does. */
+  async known(): Promise<ClubRole[]> {
+    if (!this.held.value?.length) await this.fetch();
+    return this.held.value ?? [];
   }
 
   /** Asks the server for the roles, at most once in three seconds. */
@@ -131,7 +136,7 @@ export class ClubRolesService {
     stay = false,
     conversationMessageId?: number,
   ): Promise<boolean> {
-    const roles = await firstKnown(this.held.pipe(filter((known) => !!known?.length)));
+    const roles = await this.known();
     const player = roles.find((role) => role.isPlayer && !role.isManager);
     const { userAccountId, guardians, addressBookId } = member;
     const { contactLabelId } = label;

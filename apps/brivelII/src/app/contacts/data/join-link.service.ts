@@ -28,12 +28,17 @@ export class JoinLinkService {
     return label ? joinCode(label) : '';
   }
 
-  /** Where people go who join without being asked to a team: the only group that is open, or the first at the top. */
+  /**
+   * Where people go who join without being asked to a team: the only group that is open, or the first at the top; a
+   * team only when there is nothing else.
+   */
   async entrance(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;
     const labels = await this.known();
     const open = labels.filter(({ displayRegistration }) => displayRegistration);
-    return open.length === 1 ? open[0] : labels.find((label) => label.parentContactLabelId === 0);
+    if (open.length === 1) return open[0];
+    const top = labels.filter(({ parentContactLabelId }) => parentContactLabelId === 0);
+    return top.find(({ displayTeam }) => !displayTeam) ?? top[0];
   }
 
   async shareClubLink(contactLabel?: ContactLabel): Promise<void> {

@@ -51,11 +51,9 @@ function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Co
 function passes(contact: Contact, { filterAge, showInvited, showGuardians }: ContactsFilter): boolean {
   if (filterAge !== 'All' && (ageGroupOf(contact) !== 'under18') !== (filterAge === 'Over18')) return false;
   if (!showInvited && (!contact.address || contact.address.contactAccount)) return false;
+  const places = contact.addressLabels.filter(isLive);
   // Who is only somebody's guardian here.
-  return (
-    showGuardians ||
-    contact.addressLabels.some((place) => isLive(place) && place.clubRole.name !== 'Guardian')
-  );
+  return showGuardians || !places.length || places.some(({ clubRole }) => clubRole.name !== 'Guardian');
 }
 
 export type SupportSort = 'clubCreated' | 'lastActive';

@@ -201,13 +201,10 @@ export class StoredContactsService {
   private trim(contacts: Contact[], { everything, manager, near }: Sight): Contact[] {
     if (everything) return contacts;
     const past = this.pastLabels(manager ? Date.now() - KEPT_FOR : Infinity);
-    return contacts
-      .map((contact) => withoutLabels(contact, past))
-      .filter(
-        (contact) =>
-          near.has(contact.userAccountId) ||
-          (contact.addressLabels.length && (manager || !isDeletedMember(contact))),
-      );
+    return contacts.flatMap((contact) => {
+      const shown = withoutLabels(contact, past);
+      return near.has(contact.userAccountId) || belongs(contact, shown, manager) ? shown : [];
+    });
   }
 
   private pastLabels(createdBefore: number): Set<number> {
@@ -248,6 +245,16 @@ function prepared(contact: Contact, { everything, manager, near }: Sight): Conta
   return everything || manager || near.has(contact.userAccountId)
     ? named
     : shownWith({ details: false, personal: false }, named);
+}
+
+/**
+ * Who only played in seasons that are over needs no place on the device. Who never had a team does: somebody has to find
+ * them to give them one.
+ */
+function belongs(sent: Contact, shown: Contact, manager: boolean): boolean {
+  if (isDeletedMember(sent)) return manager && shown.addressLabels.length > 0;
+  const waitsForTeam = !sent.addressLabels.length && !isWaiting(sent);
+  return shown.addressLabels.length > 0 || waitsForTeam || sent.voucherAdministrator;
 }
 
 function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {

@@ -60,25 +60,31 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     { initialValue: false },
   );
 
+  private readonly added: Contact[] = [];
   protected readonly invite = new Task(async () => {
-    const label = await this.links.entrance(this.contactLabel());
+    const entrance = await this.links.entrance(this.contactLabel());
+    // Nobody comes onto a team that wasn't named.
+    const label = this.contactLabel() || !entrance?.displayTeam ? entrance : undefined;
     const player = await this.roles.playerRole();
-    const added: Contact[] = [];
-    const news: string[] = [];
+    const news = new Set<string>();
     await this.progress.each('contacts.adding', this.chosen(), async (person) => {
       const { firstName, lastName, email, number } = person;
       const contact = await this.book.inviteUser(
         { firstName, lastName, email, ...(number && { mobileNumber: number }) },
         label?.contactLabelId ?? -1,
         player?.clubRoleId ?? -1,
-        (message, header) => news.push([header, message].filter(Boolean).join(': ')),
+        (message, header) => news.add([header, message].filter(Boolean).join(': ')),
       );
-      if (contact) added.push(contact);
+      if (!contact) return;
+      this.added.push(contact);
+      this.people.update((people) => people.filter((other) => other !== person));
     });
     // One word for all of them: the next toast would cover it.
-    if (news.length > 1) void this.toasts.presentToastWithOptions(news.join('. '));
-    else if (news[0]) void this.toasts.presentToast(news[0]);
-    await this.close(added);
+    const [first = '', ...others] = news;
+    if (others.length) void this.toasts.presentToastWithOptions([...news].join('. '));
+    else if (first) void this.toasts.presentToast(first);
+    // Who could not be invited stays on the list, for another try.
+    if (!this.chosen().length) await this.close(this.added);
   });
 
   /** More of the device's contacts. */

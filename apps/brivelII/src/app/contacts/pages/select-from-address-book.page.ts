@@ -2,7 +2,6 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import {
   Component,
   computed,
-  effect,
   type ElementRef,
   inject,
   input,
@@ -13,7 +12,6 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ToastService } from '@app/platform/data/toast.service';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -62,7 +60,6 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly utils = inject(ContactUtilsService);
   private readonly members = inject(MembersService);
   private readonly administrators = inject(IsVoucherAdminService);
-  private readonly toasts = inject(ToastService);
   private readonly stack = inject(IonNav, { optional: true });
 
   readonly action = input.required<PickerAction>();
@@ -120,7 +117,8 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected readonly offer = computed(() => (this.hasFailed() ? false : this.contacts()));
   /** The offered members; undefined while they load. */
   protected readonly contacts = computed(() => {
-    if (this.isAlone()) return [];
+    // Also who waits for a team may write to the administrators.
+    if (this.isAlone() && this.action() !== 'newChat') return [];
     if (this.bySection()) {
       const { inSection } = this.ofSection() ?? {};
       return inSection?.filter(({ userAccountId }) => !this.excluded().has(userAccountId));
@@ -140,7 +138,12 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
       }),
     );
   });
-  protected readonly hasComms = computed(() => hasComms(this.known().user, this.known().labels ?? []));
+  /** Waits for a manager. Who manages the club doesn't, but has nobody in it yet. */
+  protected readonly waits = computed(
+    () =>
+      this.isAlone() || (!this.administrator() && !hasComms(this.known().user, this.known().labels ?? [])),
+  );
+  protected readonly begins = computed(() => this.administrator() && this.action() === 'newGroup');
 
   protected readonly typed = signal('');
   protected readonly entries = computed(() =>
@@ -162,14 +165,6 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected readonly offersNew = computed(
     () => this.action() === 'addToTeam' || (this.action() === 'newChat' && this.isManager()),
   );
-
-  constructor() {
-    super();
-    effect(() => {
-      if (this.isAlone())
-        untracked(() => void this.toasts.presentToastWithOptions('memberPicker.waitingForManager'));
-    });
-  }
 
   protected askAgain(): void {
     this.section.reload();

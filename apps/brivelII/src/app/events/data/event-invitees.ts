@@ -5,6 +5,7 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
 import { isCancelled } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -37,6 +38,7 @@ type PlaceMethod =
 
 /** The people invited to events: their answers, and who is picked. */
 export abstract class EventInvitees extends EventSync {
+  protected readonly actions = inject(UserActionService);
   protected readonly user = inject(UserAccountService);
   private readonly cps = inject(ClubProductsService);
   protected readonly dates = inject(DateTimeService);
@@ -141,6 +143,7 @@ export abstract class EventInvitees extends EventSync {
   async confirmTeam(eventFixtureId: number): Promise<EventFixture | false> {
     const answer = await told(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
     if (!answer) return false;
+    this.actions.recordOnce('selectedTeam');
     await this.mergeEvents([answer.eventFixture]);
     return this.find(eventFixtureId) ?? answer.eventFixture;
   }
@@ -283,6 +286,10 @@ export abstract class EventInvitees extends EventSync {
     const { eventUser } = answer as unknown as { eventUser: EventUser };
     if (method === 'removeEventFixtureUser') await this.removeUser(fields as EventUserRequest);
     else await this.respondToEvent(eventUser);
+    if (method === 'selectForEvent') {
+      const isMatch = this.known(eventUser.eventFixtureId)?.eventType === 'Fixture';
+      this.actions.recordOnce(isMatch ? 'selectedTeam' : 'markedAttendance');
+    }
     return eventUser;
   }
 

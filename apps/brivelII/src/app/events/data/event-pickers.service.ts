@@ -72,9 +72,13 @@ export class EventPickersService {
   private readonly popovers = inject(PopoverController);
   private readonly sheets = inject(ActionSheetController);
 
-  /** One day, or with `multiple` many. */
-  selectDates(dates: number | number[], multiple = false): Promise<ChosenDates | undefined> {
-    return this.modals.open(datePicker, { dates, multiple }, panel);
+  /** One day, or with `multiple` many. A `proposed` one gives way to the first that the person chooses. */
+  selectDates(
+    dates: number | number[],
+    multiple = false,
+    proposed = false,
+  ): Promise<ChosenDates | undefined> {
+    return this.modals.open(datePicker, { dates, multiple, proposed }, panel);
   }
 
   /** Where an event takes place. With a venue, that one is changed. */

@@ -33,6 +33,8 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
 
   readonly dates = input.required<number | number[]>();
   readonly multiple = input(false);
+  /** Nobody has chosen the day yet. */
+  readonly proposed = input(false);
 
   /** The starts of the chosen days, in their order. */
   protected readonly theDates = linkedSignal(() =>
@@ -72,19 +74,31 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
   }
 
   protected choose(millis: number): void {
+    if (!this.multiple()) {
+      this.changes.set(true);
+      return this.theDates.set([millis]);
+    }
+    const before = this.kept(millis);
+    const others = before.filter((day) => day !== millis);
+    const isNew = others.length === before.length;
     this.changes.set(true);
-    if (!this.multiple()) return this.theDates.set([millis]);
-    const others = this.theDates().filter((day) => day !== millis);
-    const isNew = others.length === this.theDates().length;
     this.theDates.set(isNew ? [...others, millis].sort((a, b) => a - b) : others);
+  }
+
+  /** A day that the form proposed goes with the first tap on another. */
+  private kept(...chosen: number[]): number[] {
+    const days = this.theDates();
+    const goes = this.proposed() && !this.changes() && !chosen.some((day) => days.includes(day));
+    return goes ? [] : days;
   }
 
   /** All of a month's Tuesdays, as far as they are ahead. When all are chosen, none of them. */
   protected chooseEvery(month: DateMonth, weekday: number): void {
     const days = this.aheadOn(month, weekday);
-    const others = this.theDates().filter((day) => !days.includes(day));
+    const isEvery = this.isEvery(month, weekday);
+    const others = this.kept(...days).filter((day) => !days.includes(day));
     this.changes.set(true);
-    this.theDates.set(this.isEvery(month, weekday) ? others : [...others, ...days].sort((a, b) => a - b));
+    this.theDates.set(isEvery ? others : [...others, ...days].sort((a, b) => a - b));
   }
 
   protected isEvery(month: DateMonth, weekday: number): boolean {

@@ -208,7 +208,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
 
   /** Once at a time: each booking is money for the club. */
   protected readonly booking = new Task(async () => {
-    const chosen = await this.modals.open(datePicker, { dates: [], multiple: false }, sheet);
+    const chosen = await this.modals.open(datePicker, { dates: [], multiple: false, proposed: false }, sheet);
     if (chosen?.date) await this.insertLotteryTransactions(chosen.date);
   });
 

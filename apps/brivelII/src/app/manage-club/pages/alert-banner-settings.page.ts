@@ -62,7 +62,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   protected async chooseDay(): Promise<void> {
     const chosen = await this.modals.open(
       datePicker,
-      { dates: this.ticker().expiry, multiple: false },
+      { dates: this.ticker().expiry, multiple: false, proposed: false },
       sheet,
     );
     if (!chosen?.date) return;

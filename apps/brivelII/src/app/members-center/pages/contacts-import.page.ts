@@ -27,10 +27,8 @@ import { LongList } from '@app/shared/long-list';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter } from 'rxjs';
 import {
   checkCells,
   columnFault,
@@ -131,8 +129,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     });
     const [label] = chosen ?? [];
     if (!label) return;
-    const known = this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length));
-    const player = (await firstKnown(known)).find(({ name }) => name === 'Player');
+    const player = (await this.roles.known()).find(({ name }) => name === 'Player');
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     const question = this.language.text(
       `contactsImport.${this.sendImmediately() ? 'questionInvite' : 'question'}`,

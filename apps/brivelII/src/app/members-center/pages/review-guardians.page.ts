@@ -16,7 +16,6 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter } from 'rxjs';
 import {
   type GuardianReview,
   type MissingPlace,
@@ -256,8 +255,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   private async add({ userAccountId }: Contact, { contactLabelId }: ContactLabel): Promise<boolean> {
-    const known = this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length));
-    const role = (await firstKnown(known)).find(
+    const role = (await this.roles.known()).find(
       ({ name, isPlayer, isManager }) => name === 'Guardian' && !isPlayer && !isManager,
     );
     const added =

@@ -25,7 +25,10 @@ function timeLimit(address: string, asked: number): number {
 /** Sends what is meant for the product's server to that of the deployment. */
 export const urlRewriteInterceptor: HttpInterceptorFn = (request, next) => {
   const url = localSwitch(request.url, inject(EndpointHostsService));
-  return next(url === request.url ? request : request.clone({ url }));
+  const isOurs = under(Environment.webHost, request.url) !== undefined;
+  // Mails and text messages speak the app's language, not the device's.
+  const setHeaders = isOurs ? { 'Accept-Language': document.documentElement.lang || 'en' } : undefined;
+  return next(url === request.url && !isOurs ? request : request.clone({ url, setHeaders }));
 };
 
 export function localSwitch(address: string, hosts: EndpointHostsService): string {

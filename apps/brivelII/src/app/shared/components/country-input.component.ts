@@ -1,7 +1,9 @@
 import { Component, computed, forwardRef, inject, input, signal } from '@angular/core';
 import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
+import { LanguageService } from '@app/platform/data/language.service';
 import { countries } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
+import { countryNames } from '../data/country-names';
 import { ModalService } from '../modal.service';
 import { chooseCountry } from '../shared.screens';
 
@@ -22,6 +24,7 @@ import { chooseCountry } from '../shared.screens';
 })
 export class CountryInputComponent implements ControlValueAccessor {
   private readonly modals = inject(ModalService);
+  private readonly language = inject(LanguageService);
 
   readonly label = input.required<string>();
   /** Ids of those that lead the list. */
@@ -29,7 +32,10 @@ export class CountryInputComponent implements ControlValueAccessor {
 
   protected readonly disabled = signal(false);
   private readonly chosen = signal<number | undefined>(undefined);
-  protected readonly name = computed(() => countries.find(({ id }) => id === this.chosen())?.name);
+  protected readonly name = computed(() => {
+    const country = countries.find(({ id }) => id === this.chosen());
+    return country && countryNames(this.language)(country);
+  });
 
   private changed: (id: number) => void = () => {};
   private touched: () => void = () => {};

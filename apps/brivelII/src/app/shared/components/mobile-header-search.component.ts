@@ -17,6 +17,7 @@ import {
 import { AREA_SLOTS } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
@@ -75,6 +76,8 @@ export class MobileHeaderSearchComponent {
   });
 
   readonly canSearch = !!this.loadPanel;
+  /** A wide window has the search in the strip above. */
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isOpen = signal(false);
   /** The title is there; it gives way to the search a moment after the page was entered. */
   readonly showLabel = signal(true);

@@ -99,7 +99,7 @@ export class MobileHeaderComponent {
   protected async refresh(): Promise<void> {
     this.doRefresh.emit(true);
     const moment = () => new Promise((over) => setTimeout(over, 1500));
-    await this.loader.withLoader(moment, undefined, { message: 'Sync upcoming events & newsfeed ...' });
+    await this.loader.withLoader(moment, undefined, { message: 'home.sync.message' });
   }
 
   protected async editImages(section: 'cover' | 'logo'): Promise<void> {

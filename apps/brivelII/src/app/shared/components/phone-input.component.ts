@@ -1,4 +1,4 @@
-import { Component, computed, forwardRef, inject, input, signal } from '@angular/core';
+import { Component, computed, effect, forwardRef, inject, input, signal, untracked } from '@angular/core';
 import {
   type ControlValueAccessor,
   NG_VALIDATORS,
@@ -72,6 +72,17 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   private tell: (value: PhoneValue | undefined) => void = () => {};
   private touch: () => void = () => {};
   private askAgain: () => void = () => {};
+
+  constructor() {
+    let before: string | undefined;
+    effect(() => {
+      const near = this.near();
+      const isChanged = before !== undefined && before !== near;
+      before = near;
+      // What was typed may be a number of the country that is known only now.
+      if (isChanged) untracked(() => this.text().trim() && !this.chosen() && this.changed());
+    });
+  }
 
   writeValue(value: PhoneValue | string | undefined | null): void {
     const read = typeof value === 'string' ? readPhone(value, this.country()) : value;

@@ -1,10 +1,21 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, inject, input, signal } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ionic } from '@app/shared/ionic';
 import { countries, type Country } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
+import { countryNames } from '../data/country-names';
 import { ModalScreen } from '../modal.service';
 
 /** Finds one country among all, in the person's language. */
@@ -29,15 +40,8 @@ export class ChooseCountryPage extends ModalScreen<Country> {
 
   protected readonly search = signal('');
   private readonly named = computed(() => {
-    const names = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
-    const isEnglish = this.language.current() === 'en';
-    const all = countries.map((country) => {
-      const hasOwnCode = countries.filter(({ code }) => code === country.code).length === 1;
-      return {
-        ...country,
-        shown: !isEnglish && hasOwnCode ? (names.of(country.code) ?? country.name) : country.name,
-      };
-    });
+    const nameOf = countryNames(this.language);
+    const all = countries.map((country) => ({ ...country, shown: nameOf(country) }));
     return all.sort((one, other) => one.shown.localeCompare(other.shown, this.language.locale()));
   });
   protected readonly found = computed(() => {
@@ -46,6 +50,20 @@ export class ChooseCountryPage extends ModalScreen<Country> {
     if (wanted) return all.filter(({ shown }) => plain(shown).includes(wanted));
     return [...this.first().flatMap((first) => all.find(({ id }) => id === first) ?? []), ...all];
   });
+
+  private readonly list = viewChild(CdkVirtualScrollViewport);
+
+  constructor() {
+    super();
+    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    const destroyed = inject(DestroyRef);
+    // It is measured while the sheet still grows.
+    afterNextRender(() => {
+      const grown = new ResizeObserver(() => this.list()?.checkViewportSize());
+      grown.observe(nativeElement);
+      destroyed.onDestroy(() => grown.disconnect());
+    });
+  }
 
   protected async choose({ id, name, code }: Country): Promise<void> {
     await this.close({ id, name, code });

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, output, resource, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
+import { Router } from '@angular/router';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { GoCardlessService } from '@app/payments/accounts/data/go-cardless.service';
 import { StripeAccountService } from '@app/payments/accounts/data/stripe-account.service';
@@ -10,6 +11,7 @@ import { currencySymbol } from '@app/shared/data/texts';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { Product } from '@common/wire/payments/products';
+import { ModalController } from '@ionic/angular/modal-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
 import { ExplainComponent } from './explain.component';
@@ -48,6 +50,8 @@ export class PaymentFieldsComponent {
   private readonly dates = inject(DateTimeService);
   private readonly debits = inject(GoCardlessService);
   private readonly forms = inject(ProductFormService);
+  private readonly overlays = inject(ModalController);
+  private readonly router = inject(Router);
 
   /** For a button elsewhere on the page. */
   readonly formId = input('payment');
@@ -119,6 +123,13 @@ export class PaymentFieldsComponent {
     this.fixedInstalmentDates() ? 'fixed' : 'periodic',
   );
   private readonly isSaved: boolean;
+
+  /** The form asks before it closes with what was typed. */
+  protected async openAccounts(): Promise<void> {
+    const form = await this.overlays.getTop();
+    if (form && !(await form.dismiss(undefined, 'backdrop'))) return;
+    await this.router.navigateByUrl('/app/manage/accounts/manage');
+  }
 
   constructor() {
     const product = this.forms.fullProduct.value;

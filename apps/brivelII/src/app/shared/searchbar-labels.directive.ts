@@ -1,0 +1,18 @@
+import { Directive, effect, ElementRef, inject } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+
+/** The names that a search field has for screen readers are English in every language. */
+@Directive({ selector: 'ion-searchbar' })
+export class SearchbarLabelsDirective {
+  constructor() {
+    const host = inject<ElementRef<HTMLIonSearchbarElement>>(ElementRef).nativeElement;
+    const language = inject(LanguageService);
+    effect(() => {
+      const [search, clear] = ['Search', 'ClearSearch'].map((key) => language.text(key)) as [string, string];
+      void host.getInputElement().then((field) => {
+        field?.setAttribute('aria-label', host.getAttribute('aria-label') || field.placeholder || search);
+        host.querySelector('.searchbar-clear-button')?.setAttribute('aria-label', clear);
+      });
+    });
+  }
+}

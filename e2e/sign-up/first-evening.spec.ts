@@ -1,0 +1,95 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+import { askForCode, codeTo } from '../sign-in';
+
+async function next(page: Page) {
+  await page.getByRole('button', { name: 'Next', exact: true }).click();
+}
+
+async function completeProfile(page: Page) {
+  await page.locator('ion-select').click();
+  await page.getByRole('radio', { name: 'Female' }).click();
+  await page.getByLabel('Day', { exact: true }).selectOption('12');
+  await page.getByLabel('Month', { exact: true }).selectOption('June');
+  await page.getByLabel('Year', { exact: true }).selectOption('1984');
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await expect(page.getByRole('heading', { name: 'Upcoming Events' })).toBeVisible();
+}
+
+test('the chair of a club made today invites somebody, who is asked for Saturday’s match', async ({
+  page,
+  server,
+  browser,
+}) => {
+  test.slow();
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Create a club' }).first().click();
+  await page.getByLabel('E-mail').fill('marta.lopez@mail.example');
+  await page.getByRole('button', { name: 'Sign Up' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(codeTo(server, 'marta.lopez@mail.example'));
+  await page.getByLabel('First name').fill('Marta');
+  await page.getByLabel('Last name').fill('Lopez');
+  await page.getByLabel('Phone').fill('+44 7700 900877');
+  await next(page);
+  await page.getByRole('radio', { name: /^Club/ }).click();
+  await next(page);
+  await page.getByLabel('Name', { exact: true }).fill('Little Marlow FC');
+  await page.getByRole('radio', { name: 'Football' }).click();
+  await page.getByRole('button', { name: 'Create it' }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(codeTo(server, '+447700900877'));
+  await page.getByLabel('TEAM NAME').first().fill('Under 12s');
+  await next(page);
+  await page.getByRole('button', { name: 'Copy the link' }).click();
+  await next(page);
+  await page.getByRole('radio', { name: 'Colours 4' }).click();
+  await next(page);
+  await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
+  await completeProfile(page);
+
+  await page.getByRole('button', { name: 'Club tools' }).click();
+  await page.getByRole('button', { name: 'Add members' }).click();
+  await page.getByRole('button', { name: /Invite people/ }).click();
+  await page.getByLabel('First name').fill('Sian');
+  await page.getByLabel('Last name').fill('Webb');
+  await page.getByLabel('Or an e-mail address').fill('sian@mail.example');
+  await page.getByRole('button', { name: 'Add to the list' }).click();
+  await page.getByRole('button', { name: 'Invite 1 person' }).click();
+  await expect(page.getByText(/Invitation sent to Sian Webb/)).toBeVisible();
+  const letter = server.world.outbox.letters.find(({ to }) => to === 'sian@mail.example');
+  expect(letter?.text).toContain('http');
+
+  await page.goto('/app/events');
+  const calendar = page.locator('app-events');
+  await calendar.getByRole('button', { name: 'Add event' }).click();
+  await page.getByRole('button', { name: /^Match/ }).click();
+  await page.getByRole('button', { name: 'Under 12s' }).click();
+  await page.getByRole('button', { name: /^One match/ }).click();
+  await page.getByLabel('Opponent').fill('Bourne End');
+  await page.getByRole('button', { name: 'Done' }).click();
+  await page.getByRole('button', { name: 'Save and send' }).click();
+  await expect(calendar.getByRole('link', { name: /Bourne End/ })).toBeVisible();
+
+  // Whoever comes onto the team later is asked, too.
+  const team = server.world.teamsOf('littlemarlowfc').find(({ name }) => name === 'Under 12s');
+  await page.goto(`/app/contacts/${team?.teamId}`);
+  await page.getByRole('button', { name: 'Add members' }).click();
+  await page.getByRole('checkbox', { name: /Sian Webb/ }).click();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await expect(page.locator('app-contacts').getByText('Sian Webb')).toBeVisible();
+
+  const context = await browser.newContext({ baseURL: server.url, reducedMotion: 'reduce' });
+  const sian = await context.newPage();
+  await askForCode(sian, 'sian@mail.example');
+  await sian.keyboard.type(codeTo(server, 'sian@mail.example'));
+  await completeProfile(sian);
+  await expect(sian.getByRole('link', { name: /Bourne End/ }).first()).toBeVisible();
+  await sian.getByRole('button', { name: 'Yes' }).first().click();
+  // A club has no fees that it never set.
+  await sian.goto('/app/payments');
+  await expect(sian.getByRole('heading', { name: 'Payments' })).toBeVisible();
+  await expect(sian.getByText('Overdue')).toHaveCount(0);
+  await context.close();
+});
