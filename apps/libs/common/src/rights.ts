@@ -92,6 +92,16 @@ export interface Rights {
   picksTeams: boolean;
 }
 
+/** With one of these a person finds something to administer. */
+export const administrationRights = [
+  'clubAdmin',
+  'isTreasurer',
+  'kestroOnly',
+  'isSectionTreasurer',
+  'sectionManager',
+  'subSectionManager',
+] as const satisfies (keyof Rights)[];
+
 /** With the club's labels of this season. */
 export function rightsOf(
   person: Person & { isSupportUser?: boolean },

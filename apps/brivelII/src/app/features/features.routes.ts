@@ -16,7 +16,7 @@ const pages: Routes = [
       {
         path: '',
         pathMatch: 'full',
-        data: { icon: 'help-buoy' },
+        data: { icon: 'help-buoy', hint: 'features.choose' },
         loadComponent: nothingSelected,
       },
       { path: 'md/:key1', canActivate: [fittingHelp], loadComponent },

@@ -2,6 +2,7 @@ import { inject, Injector } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
 import { allowed } from '@app/session/guards/rights.guard';
+import { administrationRights } from '@common/rights';
 import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
 
@@ -20,11 +21,4 @@ export const clubTool =
   };
 
 /** The first page itself is for all who administer something. */
-export const administrationGuard = allowed(
-  'clubAdmin',
-  'isTreasurer',
-  'kestroOnly',
-  'isSectionTreasurer',
-  'sectionManager',
-  'subSectionManager',
-);
+export const administrationGuard = allowed(...administrationRights);

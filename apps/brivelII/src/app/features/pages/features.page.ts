@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DocsCardComponent } from '@app/shared/components/docs-card.component';
@@ -39,6 +40,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly utils = inject(GeneralUtilsService);
+  protected readonly isBrowser = !inject(PlatformService).isNative;
   private readonly webDataService = inject(WebDataService);
 
   /** Who writes a guide sees it as it will be, by its address. */
@@ -105,6 +107,11 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
       ...(tab ? [tab] : []),
     ];
     await this.navigation.navigateForward(['/', ...path]);
+  }
+
+  /** Visitors have one of their own. */
+  protected async openMenu(): Promise<void> {
+    await this.menu.open('m1');
   }
 
   protected async start(): Promise<void> {

@@ -30,6 +30,6 @@ export class NoTeamsConnectedComponent {
   protected readonly own = computed(() => clubText(this.text()));
 
   protected async contactManager(): Promise<void> {
-    await this.navigation.navigateForward('/app/contacts');
+    await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 }

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { combineLatest, map, type Observable } from 'rxjs';
 import type { PageLink } from './goto-page.service';
@@ -9,21 +10,48 @@ export interface Achievement {
   icon: string;
   /** Where it is done. */
   link: PageLink;
+  /** The help page that tells about it. */
+  help: string;
   completed?: boolean;
 }
 
+const aboutPayments = 'collectingPaymentswithPaymentAccounts';
+
 const all: Achievement[] = [
-  { type: 'hasUsedBrivelMail', icon: 'mail-outline', link: { appPath: '/app/manage' } },
-  { type: 'selectedTeam', icon: 'shirt-outline', link: { appPath: '/app/events' } },
-  { type: 'markedAttendance', icon: 'checkbox-outline', link: { appPath: '/app/events' } },
-  { type: 'addedMatchStats', icon: 'stats-chart-outline', link: { appPath: '/app/events' } },
-  { type: 'usedDesktop', icon: 'desktop-outline', link: { appPath: '/app/desktopLogin' } },
-  { type: 'hasConnectedPaymentAccount', icon: 'card-outline', link: { funcName: 'brivelPay' } },
+  { type: 'hasUsedBrivelMail', icon: 'mail-outline', link: { appPath: '/app/manage' }, help: 'members' },
+  { type: 'selectedTeam', icon: 'shirt-outline', link: { appPath: '/app/events' }, help: 'selectionManager' },
+  {
+    type: 'markedAttendance',
+    icon: 'checkbox-outline',
+    link: { appPath: '/app/events' },
+    help: 'availability',
+  },
+  {
+    type: 'addedMatchStats',
+    icon: 'stats-chart-outline',
+    link: { appPath: '/app/events' },
+    help: 'calendar',
+  },
+  { type: 'usedDesktop', icon: 'desktop-outline', link: { appPath: '/app/desktopLogin' }, help: 'desktop' },
+  {
+    type: 'hasConnectedPaymentAccount',
+    icon: 'card-outline',
+    link: { funcName: 'brivelPay' },
+    help: aboutPayments,
+  },
 ];
 
 @Injectable({ providedIn: 'root' })
 export class AchievementsService {
   private readonly actions = inject(UserActionService);
+
+  constructor() {
+    // An account may have come from elsewhere, or long ago.
+    inject(ClubService).currentClub.subscribe(({ stripeConnectedAccountId = 0, goCardlessAccountId = 0 }) => {
+      const hasAccount = stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
+      if (hasAccount) this.actions.recordOnce('hasConnectedPaymentAccount');
+    });
+  }
 
   readonly achievements: Observable<Achievement[]> = combineLatest(
     all.map((achievement) =>

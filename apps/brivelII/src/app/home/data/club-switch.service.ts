@@ -7,6 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
+import { combineLatest, filter, firstValueFrom } from 'rxjs';
 
 export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number } | { path: string };
 
@@ -53,9 +54,14 @@ export class ClubSwitchService {
   }
 
   /** The server opens this club at the next sign-in, on whatever device. */
-  private async remember({ dravoVoucherId }: ClubRecord): Promise<void> {
-    const { address, userAccountId } = this.account.getCurrentUser();
-    if (!address || !dravoVoucherId) return;
+  private async remember({ club, addressBookId, dravoVoucherId }: ClubRecord): Promise<void> {
+    // Until the club's address book is there, the person's record is that of the club before.
+    const [{ address, userAccountId }, current] = await firstValueFrom(
+      combineLatest([this.account.currentUser, this.account.clubService.currentClub]).pipe(
+        filter(([user, now]) => now.club !== club || user.addressBookId === addressBookId),
+      ),
+    );
+    if (current.club !== club || !address || !dravoVoucherId) return;
     await this.book.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,

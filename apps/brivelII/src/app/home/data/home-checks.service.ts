@@ -58,8 +58,12 @@ export class HomeChecksService {
 
   async checkUserProfile(user: CurrentUser, club: ClubRecord): Promise<void> {
     const { fromReinit, justRegistered, didReload } = this.account;
-    if (fromReinit || justRegistered || this.haveCalledCheckedProfile || this.onWelcome()) return;
+    if (justRegistered || this.haveCalledCheckedProfile || this.onWelcome()) return;
     this.haveCalledCheckedProfile = true;
+    // They count for the first start of home only: the next club may have something to ask.
+    this.account.fromReinit = false;
+    this.account.didReload = false;
+    if (fromReinit && !didReload) return;
     const isContactAccount = !!user.address?.contactAccount;
     if (user.hasCheckedProfile && !isContactAccount) return;
     if (didReload) return this.account.updateContactIsMe(user, false, true);

@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
@@ -9,9 +10,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AchievementOptionsComponent } from '../components/achievement-options.component';
 import { type Achievement, AchievementsService, optionsOf } from '../data/achievements.service';
-import { GotoPageService, type PageLink } from '../data/goto-page.service';
-
-const help: PageLink = { appPath: '/app/features' };
+import { GotoPageService } from '../data/goto-page.service';
 
 /** What an administrator has done with the app so far, as badges on a wall. */
 @Component({
@@ -23,6 +22,7 @@ const help: PageLink = { appPath: '/app/features' };
 export class AchievementsComponent extends ModalScreen<void> {
   private readonly goto = inject(GotoPageService);
   private readonly isNative = inject(PlatformService).isNative;
+  private readonly tutorials = inject(TutorialOpenerService);
   private readonly popovers = inject(PopoverController);
 
   protected readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
@@ -31,9 +31,9 @@ export class AchievementsComponent extends ModalScreen<void> {
     super();
   }
 
-  protected async options(event: Event, { type, link }: Achievement): Promise<void> {
+  protected async options(event: Event, { type, link, help }: Achievement): Promise<void> {
     const canGo = this.goto.leads(link);
-    const canLearn = this.goto.leads(help);
+    const canLearn = this.goto.leads({ appPath: `/app/features/${help}` });
     const [go, ...learn] = optionsOf(type, this.isNative);
     if (!(go && canGo) && !(learn.some(Boolean) && canLearn)) return;
     const popover = await this.popovers.create({
@@ -45,6 +45,7 @@ export class AchievementsComponent extends ModalScreen<void> {
     const { data } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
     if (!data) return;
     await this.close();
-    await this.goto.open(data === 'takeMe' ? link : help);
+    if (data === 'takeMe') await this.goto.open(link);
+    else await this.tutorials.openTutorial(help, '');
   }
 }

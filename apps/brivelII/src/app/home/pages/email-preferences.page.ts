@@ -1,4 +1,5 @@
 import { Component, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -17,10 +18,18 @@ type Stop = keyof MailStops;
   selector: 'app-email-preferences',
   imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './email-preferences.page.html',
+  styles: `
+    .link {
+      color: var(--first-text);
+      font: inherit;
+      text-decoration: underline;
+    }
+  `,
 })
 export class EmailPreferencesComponent extends ModalScreen<boolean> implements OnInit {
   private readonly language = inject(LanguageService);
   private readonly mail = inject(BrivelMailService);
+  private readonly tutorials = inject(TutorialOpenerService);
 
   readonly targetContact = input.required<Person>();
   /** An administrator looks after another member's preferences. */
@@ -66,6 +75,14 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     const status = this.isAdmin() ? undefined : await this.mail.getSubscriptionStatus(true);
     const stops = status?.addresses[this.targetContact().address?.addressId ?? 0];
     if (stops && !this.changes()) this.received.set(this.wanted(stops));
+  }
+
+  /** What the club's mails are, and who writes them. */
+  protected async aboutMail(tap: Event): Promise<void> {
+    // It stands on the switch.
+    tap.preventDefault();
+    tap.stopPropagation();
+    await this.tutorials.openTutorial('notifications', '');
   }
 
   private wanted(stops: Partial<MailStops> | undefined): Record<string, boolean> {

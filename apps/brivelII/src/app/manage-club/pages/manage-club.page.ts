@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ArticlesService } from '@app/club/data/articles.service';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
-import { StripeAccountService } from '@app/payments/accounts/data/stripe-account.service';
+import { PaySetupService } from '@app/payments/accounts/data/pay-setup.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ShareService } from '@app/platform/data/share.service';
@@ -53,7 +53,7 @@ const BEFORE_PEOPLE = 1000;
   styleUrl: './manage-club.page.css',
 })
 export class ManageClubPage {
-  private readonly accounts = inject(StripeAccountService);
+  private readonly paySetup = inject(PaySetupService);
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly articles = inject(ArticlesService);
@@ -134,27 +134,12 @@ export class ManageClubPage {
   protected readonly open = new Task(async ({ name, link }: ClubTool) => {
     if (link) return this.pages.open(link);
     const own: Partial<Record<ToolName, () => Promise<unknown>>> = {
-      brivelPay: () => this.getStartedWithBrivelPay(),
+      brivelPay: async () => (await this.paySetup.open()) || this.manage.setChildOpen(''),
       pages: () => this.articles.openPageFinder(this.club(), this.user.getCurrentUser()),
       ticker: () => this.modals.open(alertBannerSettings, {}),
     };
     await own[name]?.();
   });
-
-  /** With cards where that is possible, else with direct debits. */
-  private async getStartedWithBrivelPay(): Promise<void> {
-    const { stripeAvailable, goCardlessAvailable } = await this.accounts.getStripeGoCardlessAvailable();
-    if (stripeAvailable) return this.pages.open(accountPage('chooseType'));
-    if (goCardlessAvailable) return this.pages.open(accountPage('goCardlessSetup'));
-    const alert = await this.alerts.create({
-      header: 'clubTools.noBrivelPay',
-      message: 'clubTools.noBrivelPayMessage',
-      backdropDismiss: false,
-      buttons: [{ text: 'Ok', role: 'answer' }],
-    });
-    await alert.present();
-    this.manage.setChildOpen('');
-  }
 
   protected async adminOptions(tap: Event): Promise<void> {
     const choice = await this.modals.open(manageClubOptions, {}, { at: tap });

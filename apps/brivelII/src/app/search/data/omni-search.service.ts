@@ -103,6 +103,7 @@ export class OmniSearchService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
+  private readonly rights = inject(RightsService);
   private readonly utils = inject(ContactLabelUtilsService);
   private readonly wss = inject(WebsocketService);
 
@@ -137,7 +138,7 @@ export class OmniSearchService {
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
       conversations: this.chats.getViewConversations().pipe(map((chats) => chats?.filter(hasTalk) ?? [])),
       help: (help ? followJob(help, this.injector) : of([])).pipe(startWith([])),
-      isManager: inject(RightsService).changes.pipe(map(({ isManager }) => isManager)),
+      isManager: this.rights.changes.pipe(map(({ isManager }) => isManager)),
     });
     // What was found in one club is no business of the next.
     this.account.clubService.eachClub.subscribe(() => this.drop());
@@ -296,7 +297,10 @@ export class OmniSearchService {
     const info = text('search.info');
     const calendar = text('search.calendar');
     return [...appPages, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
-      (page) => (!page.managerOnly || this.isManager) && this.goto.leads(page),
+      (page) =>
+        (!page.managerOnly || this.isManager) &&
+        (page.for?.(this.rights.rights()) ?? true) &&
+        this.goto.leads(page),
     );
   }
 

@@ -1,4 +1,6 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
+import { mayUse } from '@app/manage-club/data/club-tools';
+import { administrationRights, type Rights } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 
 /** A page or an action that the search offers. */
@@ -9,6 +11,8 @@ export interface PageRecord extends PageLink {
   /** More words under which it is found. */
   altNames: string;
   managerOnly?: boolean;
+  /** Only with these rights can it be opened. */
+  for?: (rights: Rights) => boolean;
   /** Name of an Ionicon. */
   icon: string;
   /** A team's page wears the team's icon, and `icon` as a small second one. */
@@ -51,16 +55,14 @@ export const appPages: readonly PageRecord[] = [
   page('tabs.funds', '/app/fundraising', 'gift-outline', 'fundraising lottery rewards gift aid'),
   page('rewards.title', '/app/rewards', 'gift-outline', 'shopping discounts kindred extension compras'),
   page('tabs.manage', '/app/manage', 'construct-outline', 'admin tools administration', {
-    managerOnly: true,
+    for: (rights) => administrationRights.some((right) => rights[right]),
   }),
   page(
     'adminMenu.products',
     '/app/manage/products',
     'pricetags-outline',
     'memberships fees tickets shop precios',
-    {
-      managerOnly: true,
-    },
+    { for: (rights) => mayUse('products', rights) },
   ),
   page('search.payments', '/app/payments', 'card-outline', 'pay owe invoice fees card pagar'),
   page('search.teamPayments', '/app/teamPayments', 'card-outline', 'money fees owed match', {

@@ -158,6 +158,8 @@ export class UserAccountService {
       this.socket.setCurrentClubCode(club);
       if (!club) return;
       void this.store.loadClubDataBase(club);
+      const record = this.clubService.getClubs().find((known) => known.club === club);
+      if (record) void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: record });
       if (this.keepsLogin && club !== LOGOUT_CLUB) void this.stored.setLastClub(club);
     });
     this.stored.details.subscribe((details) => {
@@ -347,6 +349,8 @@ export class UserAccountService {
     const details = await this.stored.load();
     // A link that signs somebody in decides itself where to go on.
     const { pathname } = location;
+    // Who comes to make a new club there begins signed out.
+    if (pathname.startsWith('/welcome/push/')) return;
     if (details && !this.turn) await this.login(details, true, safeRoute(pathname) === pathname);
   }
 
@@ -509,7 +513,9 @@ function renewed(
   sent: Omit<CurrentUser, 'userHash'> & { userHash?: string },
   portraitChanged = false,
 ): Stored<CurrentUser> {
-  const { rowId, meta, localPortraitSource, hasCheckedProfile } = known;
+  const { rowId, meta, localPortraitSource } = known;
+  // Each club asks for what it needs.
+  const hasCheckedProfile = sent.addressBookId === known.addressBookId && known.hasCheckedProfile;
   const samePortrait = !portraitChanged && sent.portraitSource === known.portraitSource;
   return {
     ...sent,

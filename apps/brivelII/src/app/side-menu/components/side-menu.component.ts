@@ -1,4 +1,4 @@
-import { Component, computed, inject, Injector, output, signal } from '@angular/core';
+import { Component, computed, inject, Injector, output, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
@@ -7,6 +7,7 @@ import { MemberPageService } from '@app/home/data/member-page.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { hasPage, wideTabs } from '@app/home/data/tabs';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -19,7 +20,9 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
+import { Environment } from '@common/environment';
 import { clubMembershipOf, isLive } from '@common/members';
+import { administrationRights } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -57,6 +60,8 @@ export class SideMenuComponent {
 
   readonly logoutClicked = output();
 
+  protected readonly appVersion = Environment.appVersion.ios;
+
   protected readonly user = toSignal(this.userAccount.currentUser, { requireSync: true });
   protected readonly club = toSignal(this.userAccount.clubService.currentClub, { requireSync: true });
   protected readonly rights = inject(RightsService).rights;
@@ -70,6 +75,15 @@ export class SideMenuComponent {
   protected readonly newImage = signal(false);
   protected readonly otherLanguage = computed(() => (this.language.current() === 'en' ? 'es' : 'en'));
 
+  private readonly products = inject(ClubProductsService);
+  private readonly sellsMemberships = resource({
+    params: () => this.club(),
+    loader: ({ params: club }) => this.products.hasMembership(club).catch(() => false),
+  });
+  /** Who has a number, and everybody where people can become members for money. */
+  protected readonly hasCard = computed(
+    () => !!this.cardNumber() || (this.sellsMemberships.hasValue() && this.sellsMemberships.value()),
+  );
   protected readonly cardNumber = computed(() => clubMembershipOf(this.user().address).number ?? '');
 
   /** The member's teams that play in the fitness league. */
@@ -89,8 +103,8 @@ export class SideMenuComponent {
   });
 
   protected readonly showManage = computed(() => {
-    const { isTreasurer, kestroOnly, isManager } = this.rights();
-    return hasPage('manage', this.routes) && (isTreasurer || kestroOnly || isManager);
+    const rights = this.rights();
+    return hasPage('manage', this.routes) && administrationRights.some((right) => rights[right]);
   });
   protected readonly showTeamPayments = computed(() => {
     const { isManager, noPayments, isTeamManager } = this.rights();

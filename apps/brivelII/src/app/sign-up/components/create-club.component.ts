@@ -10,6 +10,7 @@ import { PhoneInputComponent } from '@app/shared/components/phone-input.componen
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { countries } from '@common/countries';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCreation, type GroupType, shortestName } from '../data/club-creation.service';
@@ -52,6 +53,10 @@ export class CreateClubComponent {
     const hasEmail = /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email().trim());
     return !firstName().trim() || !lastName().trim() || !hasEmail || !mobile() || !countryId();
   });
+
+  protected readonly countryCode = computed(
+    () => countries.find(({ id }) => id === this.creation.countryId())?.code ?? '',
+  );
 
   // Step 2
   protected readonly groupTypes: { type: GroupType; icon: string }[] = [

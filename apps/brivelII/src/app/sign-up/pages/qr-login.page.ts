@@ -1,5 +1,7 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { QrLoginComponent } from '../components/qr-login.component';
 
@@ -10,6 +12,11 @@ import { QrLoginComponent } from '../components/qr-login.component';
   template: `
     <ion-header>
       <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
         <ion-title>
           <h1>{{ 'signUp.scanQr' | translate }}</h1>
         </ion-title>
@@ -17,5 +24,17 @@ import { QrLoginComponent } from '../components/qr-login.component';
     </ion-header>
     <ion-content><app-qr-generator /></ion-content>
   `,
+  styles: `
+    ion-title {
+      text-align: center;
+    }
+  `,
 })
-export class QrLoginPage {}
+export class QrLoginPage {
+  private readonly navigation = inject(NavController);
+
+  /** To the other ways in, for who has no phone at hand. */
+  protected async back(): Promise<void> {
+    await this.navigation.navigateBack('/welcome');
+  }
+}

@@ -30,6 +30,8 @@ import type { NotValid } from '../sign-up.screens';
 const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
 
 const patience = 20_000;
+/** Names what was said of a wrong code, which goes with this screen. */
+const REFUSED = 'wrongCode';
 const recaptchaPlace = 'user-check-recaptcha-container';
 
 /** Proves a phone number by the code that was sent to it. */
@@ -101,6 +103,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   ngOnDestroy(): void {
     clearTimeout(this.patience);
+    void this.toast.dismiss(REFUSED);
   }
 
   ionViewDidEnter(): void {
@@ -194,6 +197,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
         5000,
         true,
         'warning',
+        REFUSED,
       );
       return;
     }
@@ -204,6 +208,6 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   private async informError(message: string): Promise<void> {
     this.refused.set(true);
-    void this.toast.presentToastWithOptions(message, 'Error', undefined, 5000);
+    void this.toast.presentToastWithOptions(message, 'Error', undefined, 5000, true, undefined, REFUSED);
   }
 }

@@ -13,10 +13,12 @@ import {
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
+import { MenuController } from '@ionic/angular/menu-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { catchError, filter, firstValueFrom, of, switchMap } from 'rxjs';
 import { addIcons } from 'ionicons';
@@ -26,6 +28,7 @@ import {
   chevronBack,
   chevronForward,
   logInOutline,
+  menuOutline,
 } from '@app/platform/data/first-icons';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { IntroSlideComponent } from '../components/intro-slide.component';
@@ -53,6 +56,9 @@ import { SqueezePageService } from '../data/squeeze-page.service';
 export class WelcomeSlidesComponent {
   private readonly search = inject(ClubSearchService);
   private readonly resolution = inject(ResolutionService);
+  private readonly menu = inject(MenuController);
+  /** On a device the menu is for members only. */
+  protected readonly isBrowser = !inject(PlatformService).isNative;
 
   // From the address that brought the person.
   readonly freeFolderCode = input('');
@@ -99,7 +105,7 @@ export class WelcomeSlidesComponent {
   );
 
   constructor() {
-    addIcons({ arrowForward, checkmarkCircle, chevronBack, chevronForward, logInOutline });
+    addIcons({ arrowForward, checkmarkCircle, chevronBack, chevronForward, logInOutline, menuOutline });
     const squeezePages = inject(SqueezePageService);
     effect(() => {
       if (this.sqpTypeRef()) squeezePages.setSqpTypeRef(this.sqpTypeRef());
@@ -123,6 +129,12 @@ export class WelcomeSlidesComponent {
         if (history.state?.inFlow) history.back();
       }
     });
+  }
+
+  /** What Brivel is, and where to read more. */
+  protected async openMenu(): Promise<void> {
+    await this.menu.enable(true, 'm1');
+    await this.menu.open('m1');
   }
 
   /** The device's own way back leaves the flow before it leaves the page. */
