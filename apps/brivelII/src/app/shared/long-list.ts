@@ -230,6 +230,8 @@ export class LongList<Row> {
 
   /** Takes the real heights, and moves the rows so that what is in sight stays. */
   private measure(): void {
+    // Before anything is read: rows that were taken away left less to scroll, and the browser would go back.
+    this.keepPlaces();
     const { element } = this;
     const body = this.options.body()?.nativeElement;
     if (!body || !element?.clientHeight) return;

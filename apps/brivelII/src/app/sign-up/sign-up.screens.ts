@@ -40,8 +40,10 @@ export const emailCode: Modal<{ email: string }, CodeProof> = () =>
 export type PasswordProof = CodeProof & { password: string };
 
 /** Asks for the password of an account. */
-export const emailPassword: Modal<{ email: string; userAccountId: number }, PasswordProof> = () =>
-  import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
+export const emailPassword: Modal<
+  { email: string; userAccountId: number; why: string },
+  PasswordProof
+> = () => import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
 
 export type UserCheckResult = ({ result: 'existingUser' } & CodeProof) | { result: 'newUser' } | NotValid;
 

@@ -224,12 +224,22 @@ export class ContactsPage {
 
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
     const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
+    // After a long pull everybody comes, changed or not.
+    const before = new Map(
+      this.book
+        .getViewAddressBook()
+        .map(({ userAccountId, lastEditedTimestamp }) => [userAccountId, lastEditedTimestamp]),
+    );
     const changed = await Promise.race([this.book.wsSyncAddressBook(!this.doingBigPull()), late]);
     await target.complete();
     this.doingBigPull.set(false);
     if (!changed) return;
     const { userAccountId } = this.currentUser();
-    const count = changed.filter((contact) => contact.userAccountId !== userAccountId).length;
+    const count = changed.filter(
+      (contact) =>
+        contact.userAccountId !== userAccountId &&
+        before.get(contact.userAccountId) !== contact.lastEditedTimestamp,
+    ).length;
     const text = count ? 'contactsPage.xNewContacts' : 'contactsPage.noNew';
     this.updateMessage.set(this.language.text(text, { count }));
     setTimeout(() => this.updateMessage.set(''), 2000);

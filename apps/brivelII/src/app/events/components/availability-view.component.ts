@@ -117,6 +117,10 @@ export class AvailabilityViewComponent {
     () =>
       this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
   );
+  /** Who never answered, and can't any more. */
+  protected readonly isLate = computed(
+    () => this.isClosed() && !this.cancelled() && !this.isOver() && !this.event().requiresPrepayment,
+  );
   protected readonly showsAnswers = computed(
     () =>
       !this.isClosed() &&
@@ -182,6 +186,12 @@ export class AvailabilityViewComponent {
       buttons: ['Ok'],
     });
     await alert.present();
+  }
+
+  /** Names those who can still enter an answer. */
+  protected async askManager(tap: Event): Promise<void> {
+    keepFromCard(tap);
+    await this.managerCheckAndAlert(false);
   }
 
   protected async contactManager(tap: Event): Promise<void> {

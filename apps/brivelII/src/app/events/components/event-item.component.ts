@@ -133,13 +133,17 @@ export class EventItemComponent {
     }));
   });
 
+  protected readonly isOpen = computed(
+    () => !this.deadlinePassed() && this.family().some(({ answer }) => !answer),
+  );
+
   /** For who still has to answer, and for those who wait for the answers. */
   protected readonly showDeadline = computed(() => {
     const event = this.eventAt();
     const answer = event.eventUserStatus?.responseType;
     const isAsked = (!answer || answer === 'Maybe') && !isSelected(event.eventUserStatus);
     const isOpen = isAsked || this.manages();
-    const isDue = answersUntil(event) && !this.deadlinePassed() && !this.isPast();
+    const isDue = answersUntil(event) && startOf(event) > Date.now();
     return isOpen && isDue && !this.cancelled() && !this.onHomePage();
   });
   private readonly askedForCounts = signal(false);

@@ -88,7 +88,7 @@ export class CompetitionsService {
   async openTable(flId: string, comp?: Competition): Promise<void> {
     const pages = await this.loader.withLoader(() => this.readPages(flId)).catch(() => undefined);
     if (!pages) {
-      return this.toasts.presentToast('Error loading result / tables', 'GMS not responding');
+      return this.toasts.presentToast('event.tableFailed', 'event.tableSilent');
     }
     await this.modals.open(
       leagueTable,

@@ -20,6 +20,7 @@ import {
   PaymentCenterService,
 } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
@@ -101,6 +102,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   private readonly portraits = inject(PortraitService);
   private readonly centre = inject(PaymentCenterService);
   private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -412,7 +414,18 @@ export class ContactDetailPage extends ModalScreen<void> {
     return this.administration.copyLoginDetails(contact);
   }
 
+  /** All events to which the member is invited. */
+  protected async openCalendar({ userAccountId }: Contact): Promise<void> {
+    await this.close();
+    await this.navigation.navigateForward(
+      this.view.myAccount() ? '/app/events' : `/app/events/${userAccountId}`,
+    );
+  }
+
   protected async makeWaiting(contact: Contact): Promise<void> {
+    const about = this.language.text('contactDetail.makeWaitingText', { name: contact.firstName });
+    if (!(await this.alerts.confirm('contactDetail.makeWaiting', about, 'contactDetail.makeWaitingNow')))
+      return;
     await this.profiles.makeWaiting(contact);
   }
 

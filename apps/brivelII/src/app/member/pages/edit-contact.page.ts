@@ -200,8 +200,8 @@ export class EditContactComponent extends ModalScreen<void> {
     email: string,
     { existing, existingUserId = contact.userAccountId }: Exclude<ProfileResult, string>,
   ): Promise<void> {
-    if (existing === 'passwordRequired') void this.toasts.presentToast('passwordRequired.passwordRequired');
-    const proof = await this.modals.open(emailPassword, { email, userAccountId: existingUserId }, stays);
+    const why = existing === 'passwordRequired' ? 'passwordRequired.passwordRequired' : '';
+    const proof = await this.modals.open(emailPassword, { email, userAccountId: existingUserId, why }, stays);
     if (proof) await this.updateEmailFull(contact, proof.password);
   }
 

@@ -24,7 +24,8 @@ const MINUTE = 60_000;
         }}
       </b>
       <span class="left">
-        {{ 'event.deadline.remaining' | translate }} <strong>{{ until | deadline: now() }}</strong>
+        <span class="word">{{ 'event.deadline.remaining' | translate }}</span>
+        <strong>{{ until | deadline: now() }}</strong>
       </span>
     }
   `,
@@ -45,6 +46,14 @@ const MINUTE = 60_000;
     .left {
       margin-inline-start: auto;
       color: var(--ink-soft);
+    }
+    /* A phone has no room for it on this line, but who can't see the line hears it. */
+    @media (max-width: 567px) {
+      .word {
+        position: absolute;
+        clip-path: inset(50%);
+        white-space: nowrap;
+      }
     }
     strong {
       padding: 2px 7px;

@@ -151,7 +151,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     email: string,
     userAccountId = this.user()?.userAccountId ?? 0,
   ): Promise<void> {
-    const proof = await this.modals.open(emailPassword, { email, userAccountId }, stays);
+    const proof = await this.modals.open(emailPassword, { email, userAccountId, why: '' }, stays);
     if (proof) await this.continue(proof.password);
   }
 

@@ -20,6 +20,8 @@ export class EmailPasswordPage extends ModalScreen<PasswordProof> {
 
   readonly email = input.required<string>();
   readonly userAccountId = input.required<number>();
+  /** Said above the field when it is somebody else’s password. */
+  readonly why = input('');
 
   protected readonly password = signal('');
   protected readonly check = new Task(async () => {

@@ -74,7 +74,9 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   }
 
   private async doEmailPasswordVerification(userAccountId: number): Promise<void> {
-    await this.cleanUp(await this.modals.open(emailPassword, { email: this.email(), userAccountId }, stays));
+    await this.cleanUp(
+      await this.modals.open(emailPassword, { email: this.email(), userAccountId, why: '' }, stays),
+    );
   }
 
   private async doOneTimeEmailVerification(email: string): Promise<void> {
