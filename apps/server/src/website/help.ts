@@ -6,6 +6,7 @@ import { scenePath } from '../demo/scenes';
 import { at } from '../demo/tools';
 import type { World } from '../world';
 import type { Site } from './demo';
+import { spanishParts, spanishSubjects, spanishTopics } from './help-spanish';
 
 type Picture =
   | 'Availability'
@@ -68,17 +69,38 @@ export function helpSite(world: World): Site {
     }
   }
   const topics = Object.values(subjects).flatMap(([, own]) => own);
-  const features = topics.map(({ key, title, description, icon }) => ({
+  const featureOf = ({ key, title, description, icon }: Topic) => ({
     key,
     heading: title,
     description,
     icon: markupOf(icons[icon]),
-  }));
-  site.files.set('features.json', JSON.stringify([...features, basics]));
+  });
+  site.files.set('features.json', JSON.stringify([...topics.map(featureOf), basics]));
   site.files.set('pages.json', JSON.stringify([...site.pages.values()]));
+
+  // The same in Spanish, for who uses the app in that language.
+  const spanish = new Map(topics.map((topic) => [topic.key, inSpanish(topic)]));
+  const pages = [...site.pages.values()].map((page) => {
+    const { title = spanishSubjects[page.url] ?? page.title, description = page.description } =
+      spanish.get(page.url) ?? {};
+    return { ...page, title, description };
+  });
+  site.files.set('es/features.json', JSON.stringify([...[...spanish.values()].map(featureOf), basics]));
+  site.files.set('es/pages.json', JSON.stringify(pages));
+  for (const topic of spanish.values()) {
+    const layout = layoutOf(topic, (part) => spanishParts[part] ?? part);
+    site.files.set(`es/help/${topic.key}.json`, JSON.stringify(layout));
+  }
   site.files.set('help/first-week.txt', article);
   site.files.set('help/first-week-questions.txt', questions);
   return site;
+}
+
+function inSpanish(topic: Topic): Topic {
+  const [title, description, steps, questions] = spanishTopics[topic.key] ?? [];
+  return title && description && steps && questions
+    ? { ...topic, title, description, steps, questions }
+    : topic;
 }
 
 const pictureOf = ({ picture }: Topic) => `/assets/gfx/onboardingSlides/${picture}PNG.png`;
@@ -116,13 +138,13 @@ function addProduct(world: World, site: Site): void {
   site.files.set('menu.json', JSON.stringify({ mainMenu, settings: { horizontal: false } }));
 }
 
-function layoutOf(topic: Topic): PageLayout {
+function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
   const block = <T extends Omit<ContentBlock, 'id'>>(content: T, place: number) =>
     ({ id: `${topic.key}-${place}`, ...content }) as unknown as ContentBlock;
   const steps = topic.steps.map((step) => `<li>${step}</li>`).join('');
   const overview = [
     { type: 'TEXT' as const, blockData: `<p>${topic.description}</p>` },
-    { type: 'HEADER' as const, blockData: 'How it is done', layout: 'subHeading' },
+    { type: 'HEADER' as const, blockData: named('How it is done'), layout: 'subHeading' },
     { type: 'TEXT' as const, blockData: `<ol>${steps}</ol>` },
   ];
   const film = {
@@ -143,9 +165,9 @@ function layoutOf(topic: Topic): PageLayout {
     layout: 'Information',
     authorId: '',
     subPages: [
-      { id: 'overview', menuText: 'Overview', blocks: overview.map(block) },
-      { id: 'videos', menuText: 'Videos', blocks: [film].map(block) },
-      { id: 'faq', menuText: 'FAQ', blocks: answers.map(block) },
+      { id: 'overview', menuText: named('Overview'), blocks: overview.map(block) },
+      { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },
+      { id: 'faq', menuText: named('FAQ'), blocks: answers.map(block) },
     ],
   };
 }
@@ -250,7 +272,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         picture: 'Website',
         steps: [
           'Open the app in the computer’s browser.',
-          'Choose “Desktop sign-in” in the menu of your phone.',
+          'Choose “Sign in on a computer” in the menu of your phone.',
           'Point the camera at the code on the screen.',
         ],
         questions: [

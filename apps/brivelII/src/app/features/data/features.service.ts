@@ -1,12 +1,14 @@
 import { inject, Injectable } from '@angular/core';
+import { toObservable } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import type { HelpEntry } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { SiteFilesReader } from '@app/website/data/site-files';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';
-import { BehaviorSubject, filter, firstValueFrom, map, type Observable, startWith } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, map, type Observable, skip, startWith } from 'rxjs';
 
 /** A part of a help page whose texts lie in files of their own. */
 export interface FeatureTab {
@@ -29,12 +31,24 @@ const site = { dravoVoucherId: Environment.brivelDravoVoucherId };
 export class FeaturesService {
   private readonly account = inject(UserAccountService);
   private readonly files = inject(SiteFilesReader);
+  private readonly language = inject(LanguageService);
   private readonly pages = inject(SitesPagesService);
   private readonly router = inject(Router);
 
   private readonly features = new BehaviorSubject<Feature[]>([]);
   private readonly infoPages = new BehaviorSubject<SitePage[]>([]);
   private readonly loading = new Map<object, Promise<void>>();
+
+  constructor() {
+    toObservable(this.language.current)
+      .pipe(skip(1))
+      .subscribe(() => {
+        this.loading.clear();
+        this.features.next([]);
+        this.infoPages.next([]);
+        void this.load();
+      });
+  }
 
   /** Empty until it is known. */
   getFeaturesData(): Observable<Feature[]> {
@@ -74,7 +88,8 @@ export class FeaturesService {
 
   private loadPages(): Promise<void> {
     return this.fill(this.infoPages, async () =>
-      (await firstValueFrom(this.account.isAuthenticated))
+      // Other languages have a file of their own.
+      this.language.current() === 'en' && (await firstValueFrom(this.account.isAuthenticated))
         ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
         : this.files.read(site, 'pages.json'),
     );

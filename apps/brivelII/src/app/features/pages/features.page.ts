@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -18,7 +18,7 @@ import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { filter, firstValueFrom, skip } from 'rxjs';
 import { FeaturesService } from '../data/features.service';
 import { onboardingDemos } from '../features.screens';
 import { helpCategories, type HelpCategory } from '../data/help-categories';
@@ -70,6 +70,15 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   constructor() {
     void this.loading.run();
+    // They come anew in another language.
+    this.fs
+      .getInfoPages()
+      .pipe(
+        filter((pages) => pages.length > 0),
+        skip(1),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.loading.run());
   }
 
   async ngOnInit(): Promise<void> {

@@ -1,0 +1,197 @@
+/** What a help page says: its title, a sentence about it, the steps, and questions with their answers. */
+type Told = [title: string, description: string, steps: string[], questions: [string, string][]];
+
+export const spanishSubjects: Record<string, string> = {
+  gettingStarted: 'Primeros pasos',
+  eventnewspage: 'Calendario y noticias',
+  finances: 'Dinero',
+  managingyourmembers: 'Tus miembros',
+  comms: 'Hablar entre todos',
+  brivelSites: 'Vuestra web',
+  other: 'Más',
+};
+
+export const spanishParts: Record<string, string> = {
+  'How it is done': 'Cómo se hace',
+  Overview: 'Resumen',
+  Videos: 'Vídeos',
+  FAQ: 'Preguntas',
+};
+
+/** By the address of the page. */
+export const spanishTopics: Record<string, Told> = {
+  members: [
+    'Que entren todos',
+    'Invita a tus miembros con un enlace, con un código o uno a uno.',
+    [
+      'Abre las herramientas de administración y toca «Añadir miembros».',
+      'Manda el enlace del club al chat de siempre de tu equipo.',
+      'Da paso a quien espera: está en la sala de espera.',
+    ],
+    [
+      [
+        '¿Por qué hay alguien en la sala de espera?',
+        'Tu club quiere ver antes quién llega. Un toque le da paso.',
+      ],
+      ['¿Pueden apuntarse los padres por sus hijos?', 'Sí. Añaden a cada hijo al entrar y responden por él.'],
+    ],
+  ],
+  branding: [
+    'Vuestros colores, vuestro escudo',
+    'Da a la app el aspecto de tu club, para que todos se sientan en casa.',
+    [
+      'Abre las herramientas de administración y toca «Personalizar la app».',
+      'Elige vuestros dos colores, o deja que la cámara los lea de una camiseta.',
+      'Añade el escudo y una foto de vuestro campo.',
+    ],
+    [['¿Quién ve los colores nuevos?', 'Todo el club, enseguida.']],
+  ],
+  desktop: [
+    'En un ordenador',
+    'Una pantalla grande ayuda con las listas largas. Entra allí con tu móvil.',
+    [
+      'Abre la app en el navegador del ordenador.',
+      'Elige «Entrar en un ordenador» en el menú de tu móvil.',
+      'Apunta con la cámara al código de la pantalla.',
+    ],
+    [['¿Es seguro en un ordenador que usan otros?', 'Sí, si cierras la sesión antes de irte.']],
+  ],
+  calendar: [
+    'Planifica la temporada',
+    'Partidos, entrenamientos y encuentros en un solo calendario, con los colores de tu club.',
+    [
+      'Toca el más en el calendario y elige qué es.',
+      'Di cuándo y dónde. Los entrenamientos pueden repetirse cada semana.',
+      'Elige a quién se invita y publícalo.',
+    ],
+    [['¿Y si el campo está inundado?', 'Cancela el evento. Se entera todo el que dijo que sí.']],
+  ],
+  availability: [
+    'Saber quién viene',
+    'Un toque dice sí o no, también por los hijos.',
+    [
+      'Abre el evento para ver quién ha respondido.',
+      'Recuérdaselo a los demás con un toque.',
+      'Haz tu equipo con quienes pueden jugar.',
+    ],
+    [['¿Puedo responder por otra persona?', 'Los responsables sí, y los padres por sus hijos.']],
+  ],
+  selectionManager: [
+    'Convoca a todos los equipos juntos',
+    'Los partidos de un día, uno al lado del otro, y quién puede jugar en cada uno.',
+    [
+      'Abre el gestor de convocatorias desde el calendario y elige un día.',
+      'Marca a uno o varios jugadores y elige dónde van a jugar.',
+      'Repasa todos los cambios y guárdalos juntos.',
+    ],
+    [['¿Cuándo se enteran los jugadores?', 'Cuando hayas guardado, no antes.']],
+  ],
+  importFixtures: [
+    'Importa una temporada de partidos',
+    'Desde la web de tu liga o desde una hoja de cálculo.',
+    [
+      'Elige dónde están tus partidos: en una liga, o en un archivo de Excel o CSV.',
+      'Di qué hay en cada columna y cuál es tu equipo.',
+      'Asigna competiciones y campos una vez; las filas con el mismo nombre los siguen.',
+      'Guarda todo lo que esté listo. Lo que ya está en el calendario no se crea dos veces.',
+    ],
+    [
+      [
+        '¿Y si lo dejo a medias?',
+        'Importa otra vez el mismo archivo: solo se crean los partidos que faltan.',
+      ],
+    ],
+  ],
+  newsfeed: [
+    'Comparte los buenos momentos',
+    'Resultados, fotos y agradecimientos, para que los vea todo el club.',
+    ['Escribe encima de las noticias.', 'Añade fotos o un vídeo.', 'Elige quién puede verlo.'],
+    [['¿Se puede retirar una publicación?', 'Sí, quien la escribió y los administradores del club.']],
+  ],
+  collectingPaymentswithPaymentAccounts: [
+    'Prepara las cuentas de cobro',
+    'Lo que los miembros pagan en la app va directo al banco del club.',
+    [
+      'Ten a mano los datos bancarios del club.',
+      'Conecta una cuenta para tarjetas, una para domiciliaciones, o las dos.',
+      'El proveedor comprueba el club. Tarda uno o dos días.',
+    ],
+    [['¿Quién ve los datos bancarios?', 'Solo el proveedor. La app nunca los guarda.']],
+  ],
+  products: [
+    'Crear productos',
+    'Un producto es todo lo que pagan los miembros: una cuota, un partido, una camiseta.',
+    [
+      'Elige qué tipo de producto es.',
+      'Pon el precio, y quién paga menos.',
+      'Deja que se pague a plazos, si quieres.',
+    ],
+    [['¿Puede cambiar luego un precio?', 'Sí. Quien ya ha pagado conserva el anterior.']],
+  ],
+  collectMatchFees: [
+    'Asignar productos',
+    'Cobra el partido a quienes jugaron, sin hucha y sin cambio.',
+    ['Abre el partido.', 'Elige la cuota.', 'Marca quién jugó y envíala.'],
+    [['¿Y un suplente?', 'Ponle otra cuota, o ninguna.']],
+  ],
+  paymentsCenter: [
+    'Usar el centro de pagos',
+    'Mira quién ha pagado, quién no y cuánto ha entrado este mes.',
+    [
+      'Filtra la lista por equipo o producto.',
+      'Recuérdaselo a quien se retrasa.',
+      'Descárgala para tu contabilidad.',
+    ],
+    [['¿Cuenta el efectivo?', 'Sí. Marca la factura a mano como pagada.']],
+  ],
+  teams: [
+    'Los equipos y quién los lleva',
+    'Pon a los miembros en sus equipos y da a cada equipo sus responsables.',
+    [
+      'Abre la página de un miembro.',
+      'Elige sus equipos.',
+      'Elige qué es en ellos: jugador, entrenador, responsable.',
+    ],
+    [['¿Qué puede hacer un responsable?', 'Todo lo que toca a su equipo, y nada más.']],
+  ],
+  documents: [
+    'Documentos del club',
+    'Normas, formularios y ejercicios en un solo sitio, cada uno para quien lo necesita.',
+    [
+      'Abre los documentos del club.',
+      'Crea una carpeta y di quién puede verla.',
+      'Suelta en ella los archivos.',
+    ],
+    [['¿Cómo de grande puede ser un archivo?', 'Tanto como el vídeo de un partido entero.']],
+  ],
+  chats: [
+    'Habla con tus equipos',
+    'Cada equipo tiene un chat, con fotos, encuestas y una marca cuando se ha leído.',
+    ['Toca el más en tus chats.', 'Elige un equipo, o a algunas personas.', 'Escribe.'],
+    [['¿Quién ve que lo he leído?', 'Quien escribió el mensaje.']],
+  ],
+  notifications: [
+    'Notificaciones',
+    'Lo que te necesita va primero, y nada llega dos veces.',
+    ['Permite las notificaciones cuando la app lo pida.', 'Elige en los ajustes qué puede sonar.'],
+    [['Suena demasiado', 'Silencia chats y eventos sueltos en sus propias páginas.']],
+  ],
+  website: [
+    'Una web que se mantiene al día',
+    'Partidos, resultados y noticias llegan solos a la web de tu club.',
+    ['Elige vuestras páginas.', 'Dales vuestros colores.', 'Publica.'],
+    [['¿Podemos conservar nuestra dirección?', 'Sí. El soporte te ayuda con ello.']],
+  ],
+  kestro: [
+    'Registrarse en el campo',
+    'Un código en la puerta dice quién está, también quien no tiene la app.',
+    ['Imprime el cartel de vuestro campo.', 'Cuélgalo en la puerta.', 'Las visitas apuntan con su cámara.'],
+    [['¿Quién ve la lista?', 'Solo las personas que el club ha elegido.']],
+  ],
+  strivo: [
+    'La liga de la forma física',
+    'Los equipos suman minutos activos y suben en la tabla entre partidos.',
+    ['Conecta tus datos de salud.', 'Muévete.', 'Mira cómo le va a tu equipo.'],
+    [['¿Quién ve mis datos?', 'Tu equipo ve tus minutos, y nada más.']],
+  ],
+};
