@@ -78,3 +78,16 @@ test('the list is there at once after a restart, with what changed meanwhile', a
     .toBeGreaterThan(0);
   await expect(row(page, 'Ade Abara-Quist')).toBeVisible();
 });
+
+test('who is on no team can be found: to be given one, or to be asked for help', async ({ page, server }) => {
+  const { world } = server;
+  const nia = world.addAccount({ firstName: 'Nia', lastName: 'Okafor', email: 'nia@club.example' });
+  world.join('saltmarsh', nia.userAccountId, { administrator: true });
+
+  await page.goto('/app/contacts');
+  const search = page.getByPlaceholder(/^Search \d+ members/);
+  for (const name of ['Tomasz Quill', 'Nia Okafor']) {
+    await search.fill(name, synced);
+    await expect(row(page, name)).toBeVisible();
+  }
+});

@@ -1,3 +1,4 @@
+import { marksOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -26,4 +27,28 @@ test('a member changes to another club, which wears its own colours', async ({ p
   // The next start opens the club that was left last.
   await page.reload();
   await expect(name).toBeVisible();
+});
+
+test.describe('after a refresh', () => {
+  test.use({ as: 'Noor Haddad', club: 'tern' });
+
+  test('the next club still asks what it wants to know', async ({ page, server }) => {
+    const noor = server.world.personNamed('Noor Haddad').userAccountId;
+    const { dravoVoucherId } = server.world.clubs.get('saltmarsh')!;
+    const { attributes } = marksOf(server.world);
+    for (const [id, mark] of attributes) {
+      const isIt = mark.name === 'privacyAccepted' && mark.userAccountId === noor;
+      if (isIt && mark.dravoVoucherId === dravoVoucherId) attributes.delete(id);
+    }
+    await page.goto('/app/dashboard');
+    await page.getByRole('button', { name: 'Your profile and menu' }).click();
+    await page.getByRole('button', { name: 'Refresh' }).click();
+    await expect(page).toHaveURL(/resume$/);
+    await expect(page).toHaveURL(/dashboard$/);
+
+    await page.getByRole('button', { name: 'Change club' }).first().click();
+    const clubs = page.locator('ion-modal.show-modal');
+    await clubs.getByRole('button', { name: 'Saltmarsh Athletic' }).click();
+    await expect(page.getByText('How we use what you tell us')).toBeVisible();
+  });
 });

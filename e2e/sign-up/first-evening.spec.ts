@@ -70,7 +70,7 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   await page.getByLabel('Opponent').fill('Bourne End');
   await page.getByRole('button', { name: 'Done' }).click();
   await page.getByRole('button', { name: 'Save and send' }).click();
-  await expect(calendar.getByRole('link', { name: /Bourne End/ })).toBeVisible();
+  await expect(calendar.getByRole('link', { name: /Bourne End/ }).first()).toBeVisible();
 
   // Whoever comes onto the team later is asked, too.
   const team = server.world.teamsOf('littlemarlowfc').find(({ name }) => name === 'Under 12s');

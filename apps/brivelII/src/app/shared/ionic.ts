@@ -55,6 +55,9 @@ import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { SearchbarLabelsDirective } from './searchbar-labels.directive';
 
+// The compiler takes what isn't Ionic's own from here.
+export { SearchbarLabelsDirective };
+
 /**
  * Ionic's components for the `imports` of a screen. The build keeps those that its template uses, as long as
  * `isolatedModules` is on.

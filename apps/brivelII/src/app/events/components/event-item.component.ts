@@ -143,7 +143,7 @@ export class EventItemComponent {
     const answer = event.eventUserStatus?.responseType;
     const isAsked = (!answer || answer === 'Maybe') && !isSelected(event.eventUserStatus);
     const isOpen = isAsked || this.manages();
-    const isDue = answersUntil(event) && startOf(event) > Date.now();
+    const isDue = answersUntil(event) && !this.isPast();
     return isOpen && isDue && !this.cancelled() && !this.onHomePage();
   });
   private readonly askedForCounts = signal(false);

@@ -25,7 +25,9 @@ import { QrLoginComponent } from '../components/qr-login.component';
     <ion-content><app-qr-generator /></ion-content>
   `,
   styles: `
+    /* In the middle, like what stands below, whatever room the way back takes. */
     ion-title {
+      padding-inline-end: var(--touch);
       text-align: center;
     }
   `,
