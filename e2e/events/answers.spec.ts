@@ -49,6 +49,8 @@ test('an answer given without a network stands, and goes out once when there is 
   await page.goto('/app/dashboard');
   const card = match(page);
   await expect(card.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
+  // Parts of the app that are loaded ahead would report that they can't be.
+  await page.waitForLoadState('networkidle');
   await context.setOffline(true);
   server.cut();
   await card.getByRole('button', { name: 'No', exact: true }).click();

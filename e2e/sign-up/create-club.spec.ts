@@ -32,7 +32,11 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
     sportCodeId: 1009,
     branding: { bgColor: '#0b234e' },
   });
-  expect(server.world.teamsOf('riversiderovers').map(({ name }) => name)).toEqual(['First fifteen']);
+  const groups = server.world.teamsOf('riversiderovers').map(({ name, kind }) => [kind, name]);
+  expect(groups).toEqual([
+    ['group', 'New members'],
+    ['team', 'First fifteen'],
+  ]);
 });
 
 test('a lost answer and a reload leave the person on the same step with what was typed', async ({

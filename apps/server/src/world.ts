@@ -30,6 +30,8 @@ export interface Account extends Pick<
   isSupportUser?: boolean;
   brivelSettings?: CurrentUser['brivelSettings'];
   notificationSettings?: CurrentUser['notificationSettings'];
+  /** The club that they opened last, on whatever device. */
+  lastDravoVoucherId?: number;
 }
 
 /** A team, a section above teams, or a group such as the committee. */

@@ -413,6 +413,9 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
     if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
   }
   if (fields.portraitSource === '') Object.assign(account, { portraitSource: '', hasProfileImage: false });
+  if (fields.lastDravoVoucherId && targetUserAccountId === userId) {
+    session.user.lastDravoVoucherId = fields.lastDravoVoucherId;
+  }
   if (brivelSettings) account.brivelSettings = brivelSettings;
   if (notificationSettings) account.notificationSettings = notificationSettings;
   account.edited = Date.now();

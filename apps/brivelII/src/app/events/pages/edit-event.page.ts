@@ -257,7 +257,7 @@ export class EditEventComponent extends ModalScreen<void> {
     const chosen = await this.pickers.selectDates(
       isSeries ? (event.dates ?? [event.startDate]) : event.startDate,
       isSeries,
-      !event.dates,
+      !this.edits().dates,
     );
     const [first = chosen?.date] = chosen?.dates ?? [];
     if (first === undefined) return;

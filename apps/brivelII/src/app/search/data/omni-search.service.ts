@@ -16,6 +16,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { followJob } from '@app/shared/data/follow-job';
 import { Environment } from '@common/environment';
 import { isLive, labelsById } from '@common/members';
+import type { Rights } from '@common/rights';
 import type { Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel, RecentSearches } from '@common/wire/contacts';
 import {
@@ -86,7 +87,7 @@ interface Sources {
   labels: ContactLabel[];
   conversations: Conversation[];
   help: readonly HelpEntry[];
-  isManager: boolean;
+  rights: Rights;
 }
 
 const nothing: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
@@ -103,7 +104,6 @@ export class OmniSearchService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
-  private readonly rights = inject(RightsService);
   private readonly utils = inject(ContactLabelUtilsService);
   private readonly wss = inject(WebsocketService);
 
@@ -123,6 +123,7 @@ export class OmniSearchService {
   /** They come last on a device that has just been signed in. */
   private hasMembers = false;
   private isManager = false;
+  private rights?: Rights;
   private teams: TeamListEntry[] = [];
   private currentSearchTerm = '';
   private unused?: ReturnType<typeof setTimeout>;
@@ -138,7 +139,7 @@ export class OmniSearchService {
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
       conversations: this.chats.getViewConversations().pipe(map((chats) => chats?.filter(hasTalk) ?? [])),
       help: (help ? followJob(help, this.injector) : of([])).pipe(startWith([])),
-      isManager: this.rights.changes.pipe(map(({ isManager }) => isManager)),
+      rights: inject(RightsService).changes,
     });
     // What was found in one club is no business of the next.
     this.account.clubService.eachClub.subscribe(() => this.drop());
@@ -204,13 +205,14 @@ export class OmniSearchService {
   }
 
   /** Works in slices, so that typing goes on meanwhile. A search sees the old index until the new one is whole. */
-  private async build({ contacts, labels, conversations, help, isManager }: Sources): Promise<void> {
+  private async build({ contacts, labels, conversations, help, rights }: Sources): Promise<void> {
     const following = this.following;
     const index = new SearchIndex();
     const byRef = new Map<string, Found>();
     const names = labelsById(labels);
     const user = this.account.getCurrentUser();
-    this.isManager = isManager;
+    this.isManager = rights.isManager;
+    this.rights = rights;
     this.teams = labels.length ? this.utils.buildUserTeamList(this.labels, labels, user) : [];
 
     let since = performance.now();
@@ -299,7 +301,7 @@ export class OmniSearchService {
     return [...appPages, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
       (page) =>
         (!page.managerOnly || this.isManager) &&
-        (page.for?.(this.rights.rights()) ?? true) &&
+        (!page.for || (!!this.rights && page.for(this.rights))) &&
         this.goto.leads(page),
     );
   }

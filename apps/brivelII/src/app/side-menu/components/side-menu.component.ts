@@ -77,7 +77,8 @@ export class SideMenuComponent {
 
   private readonly products = inject(ClubProductsService);
   private readonly sellsMemberships = resource({
-    params: () => this.club(),
+    // Who signs up has none yet.
+    params: () => (this.user().address && this.club().addressBookId > 0 ? this.club() : undefined),
     loader: ({ params: club }) => this.products.hasMembership(club).catch(() => false),
   });
   /** Who has a number, and everybody where people can become members for money. */
