@@ -8,6 +8,7 @@ import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '
 import { filter } from 'rxjs';
 import { isTyped, newBlock } from './blocks';
 import { DelayedSave } from './delayed-save';
+import { RoPublishService } from './ro-publish.service';
 import { Turns } from './turns';
 import { fixedTag, layoutName } from './web-pages';
 import { type PageHolder, WebPagesService } from './web-pages.service';
@@ -22,6 +23,7 @@ const RETRIES = 15_000;
 export class PageDraft {
   private readonly account = inject(UserAccountService);
   private readonly network = inject(NetworkService);
+  private readonly readers = inject(RoPublishService);
   private readonly sitePages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
 
@@ -84,7 +86,8 @@ export class PageDraft {
   }
 
   /** False when the page can't be opened, which the person was told. Fails when it can't be read now. */
-  async open(given: SitePage): Promise<boolean> {
+  async open(asked: SitePage): Promise<boolean> {
+    const given = await this.latest(asked);
     const isArticle = ['News article', 'News'].includes(given.template);
     let page: SitePage = given.template === 'News' ? { ...given, template: 'News article' } : given;
     const { srcUrl, createdTimestamp } = given.data;
@@ -209,6 +212,15 @@ export class PageDraft {
       if (saved) this.page.update((now) => now && { ...now, sitesPageId: saved.sitesPageId });
       return saved;
     });
+  }
+
+  /** A colleague may have begun to write a page that had no text when the list of pages was read. */
+  private async latest(page: SitePage): Promise<SitePage> {
+    if (page.data.srcUrl || page.sitesPageId < 1) return page;
+    this.readers.forgetPages();
+    const found = await this.readers.loadPage(page.url, this.sitePages.currentClub);
+    if (found === 'error') throw new Error('The page could not be read');
+    return found?.uuid === page.uuid ? found : page;
   }
 
   private changed(): void {
