@@ -16,6 +16,7 @@ import { benchMembers } from './bench/members';
 import { benchPosts } from './bench/posts';
 import { benchSearch } from './bench/search';
 import { benchPublishing, benchVisit } from './bench/site';
+import { benchSlowPhone } from './bench/slow-phone';
 import { benchStore } from './bench/store';
 
 declare global {
@@ -41,6 +42,17 @@ try {
       aim: `under ${aim} ${unit}`,
       ...(alone !== undefined && { 'browser alone': inWords(alone, unit) }),
     });
+
+  const cheap = await browser.newContext(phone);
+  await rememberLogin(cheap, server.world, administrator, 'saltmarsh');
+  await cheap.addInitScript(watchPage, clubName);
+  const slow = await benchSlowPhone(cheap);
+  await cheap.close();
+  add('slow phone: first visit until home is usable', slow.first, 'ms', '5000');
+  add('slow phone: scripts until then', slow.files, 'files', '15');
+  add('slow phone: their size, compressed', slow.size, 'kB', '450');
+  add('slow phone: reload until home is usable', slow.reload, 'ms', '1500');
+  add('slow phone: the slowest tab, opened first', slow.slowestTab, 'ms', '300');
 
   const visitor = await browser.newContext(phone);
   add('first download, compressed', await firstDownload(visitor), 'kB', '350');

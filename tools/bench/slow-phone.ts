@@ -1,0 +1,59 @@
+import type { BrowserContext } from '@playwright/test';
+
+/** How long a member waits on a cheap phone with a weak signal. The context watches its pages (`window.usable`). */
+export async function benchSlowPhone(context: BrowserContext) {
+  const page = await context.newPage();
+  const browser = await context.newCDPSession(page);
+  await browser.send('Network.enable');
+  await browser.send('Network.emulateNetworkConditions', {
+    offline: false,
+    latency: 150,
+    downloadThroughput: 1_600_000 / 8,
+    uploadThroughput: 750_000 / 8,
+  });
+  await browser.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+
+  await page.addInitScript(() => performance.setResourceTimingBufferSize(9999));
+  const usable = () =>
+    page
+      .waitForFunction(() => window.usable, undefined, { timeout: 60_000 })
+      .then(() => page.evaluate(() => window.usable));
+  await page.goto('/app/dashboard');
+  const first = await usable();
+  const scripts = await page.evaluate(() =>
+    performance
+      .getEntriesByType('resource')
+      .map((entry) => entry as PerformanceResourceTiming)
+      .filter(({ name, startTime }) => startTime < window.usable && name.endsWith('.js'))
+      .map(({ encodedBodySize }) => encodedBodySize / 1000),
+  );
+  await page.waitForLoadState('networkidle');
+
+  const tabs: number[] = [];
+  for (const tab of ['events', 'chats', 'club', 'notifications']) {
+    tabs.push(
+      await page.evaluate(async (name) => {
+        const began = performance.now();
+        document.getElementById(`tab-button-${name}`)?.click();
+        while (
+          location.pathname !== `/app/${name}` ||
+          ![...document.querySelectorAll<HTMLElement>('.ion-page ion-content')].some(
+            (content) => content.offsetHeight && !content.closest('.ion-page-invisible, .ion-page-hidden'),
+          )
+        ) {
+          await new Promise(requestAnimationFrame);
+        }
+        await new Promise(requestAnimationFrame);
+        return performance.now() - began;
+      }, tab),
+    );
+  }
+
+  await page.goto('/app/dashboard');
+  await page.waitForLoadState('networkidle');
+  await page.reload();
+  const reload = await usable();
+  await page.close();
+  const size = scripts.reduce((sum, kB) => sum + kB, 0);
+  return { first, files: scripts.length, size, reload, slowestTab: Math.max(...tabs) };
+}
