@@ -30,6 +30,8 @@ export class Connections {
   listen(http: Server) {
     const { world } = this;
     const server = new WebSocketServer({
+      // A large club's events are some megabytes, and a tenth of that on their way.
+      perMessageDeflate: { threshold: 2000, zlibDeflateOptions: { level: 4 } },
       server: http,
       path: socketPath,
       maxPayload: 1_000_000,
