@@ -1,4 +1,4 @@
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, DestroyRef, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -13,6 +13,7 @@ import { selectContact } from '@app/shared/shared.screens';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
+import { combineLatest, map } from 'rxjs';
 import { rolesOf } from '../data/club-roles';
 import { SpecialRolesService } from '../data/special-roles.service';
 import { editClubRoles } from '../manage-club.screens';
@@ -30,7 +31,13 @@ export class ClubOfficersPage {
   private readonly people = inject(ContactUtilsService);
   private readonly roles = inject(SpecialRolesService);
 
-  private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
+  private readonly book = inject(AddressBookService);
+  /** In the first seconds of a start, the person alone is known: nobody else could be chosen then. */
+  private readonly members = toSignal(
+    combineLatest([this.book.viewAddressBook, this.book.full2022AddressBookReady]).pipe(
+      map(([members, isComplete]) => (isComplete ? members : undefined)),
+    ),
+  );
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly current = computed(() =>
     (this.members() ?? []).filter(
@@ -42,6 +49,11 @@ export class ClubOfficersPage {
     return this.members() && this.people.sortContacts(officers);
   });
   protected readonly rolesOf = rolesOf;
+
+  constructor() {
+    this.book.awaited.next(true);
+    inject(DestroyRef).onDestroy(() => this.book.awaited.next(false));
+  }
 
   protected async edit(contact: Contact): Promise<void> {
     await this.modals.open(editClubRoles, { contact }, panel);
