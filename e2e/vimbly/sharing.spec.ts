@@ -68,3 +68,36 @@ test('shares a picture of the result from the match’s page', async ({ page, se
       fields: { vimblyPost: { socialHandles: { instagram: { onOff: true, detail: '@otters' } } } },
     });
 });
+
+test('puts the players of a line-up in order, with numbers and a captain', async ({ page, server }) => {
+  const match = matchOf(server.world, true);
+  await page.goto(`/app/events/open/${match.eventFixtureId}`);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.getByText('Make a post').click();
+  await page.locator('app-vimbly-template-chooser').getByRole('button', { name: 'Team sheet' }).click();
+
+  const builder = page.locator('app-vimbly-builder');
+  const poster = builder.locator('.poster[role=img]');
+  await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
+  await builder.locator('.kinds').getByRole('button', { name: 'Players' }).click();
+  await builder.getByRole('button', { name: 'Put in order' }).click();
+
+  const order = page.locator('app-organise-teamsheet');
+  const second = order.getByRole('listitem').nth(1);
+  const name = (await second.locator('.name').innerText()).trim();
+  const surname = name.split(' ').at(-1)?.toUpperCase() ?? '';
+  await second.getByLabel('Shirt number').fill('10');
+  await second.getByLabel('Captain').check();
+  await second.getByLabel('Move').press('ArrowUp');
+  await expect(order.getByRole('listitem').first()).toContainText(name);
+  await order.getByRole('button', { name: 'Done' }).click();
+  await expect(poster).toContainText(`10${surname} (C)`);
+
+  // Who was added to the post alone is on it, too.
+  await builder.getByRole('button', { name: 'Put in order' }).click();
+  await order.getByRole('button', { name: 'Add a player' }).click();
+  await page.getByLabel('Player’s name').fill('Ann Marie Guest');
+  await page.locator('app-vimbly-create-player').getByRole('button', { name: 'Create' }).click();
+  await order.getByRole('button', { name: 'Done' }).click();
+  await expect(poster).toContainText('GUEST');
+});

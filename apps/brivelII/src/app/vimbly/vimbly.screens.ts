@@ -1,19 +1,29 @@
 import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import type {
+  EventInfoModifications,
+  VimblyEventEntry,
+  VimblyFixture,
+  VimblyFormat,
   VimblyMediaBase,
   VimblyMediaSettings,
+  VimblyPlayersData,
   VimblyPost,
   VimblyPostType,
   VimblySectionType,
+  VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
 import type { PostChoice } from './data/post-list.service';
 import type { SharingInfo } from './data/vimbly.service';
 import type { VimblyTemplateType } from './data/template-types';
+import type { AddedPlayers, Invited } from './data/player-search';
+import type { DesignPerson, OrganisedTeamsheet, PlayerResult } from './data/teamsheet-names';
+import type { ShownFixture } from './data/fixture-form';
+import type { ChosenFixtures } from './data/fixtures-list';
 import type { PostUpdater } from './data/sections';
 import type { MediaChoice, MediaToolsResult } from './data/media-item';
 import type { PickedTag } from './data/resource-tags';
@@ -48,6 +58,9 @@ export const explainJoinGallery: Modal<object, 'yes'> = () =>
 
 /** The screens of the builder's sections. Each extends `VimblySectionScreen`. */
 export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Type<unknown>>>> = {
+  EventInfo: () => import('./components/event-info.component').then((m) => m.EventInfoComponent),
+  Events: () => import('./components/vimbly-events.component').then((m) => m.VimblyEventsComponent),
+  Players: () => import('./components/teamsheet-players.component').then((m) => m.TeamsheetPlayersComponent),
   Profile: () => import('./components/player-selection.component').then((m) => m.PlayerSelectionComponent),
   Media: () =>
     import('./components/vimbly-media-section.component').then((m) => m.VimblyMediaSectionComponent),
@@ -152,3 +165,100 @@ export const walkOnInstructions: Modal<object, void> = () =>
 /** Presents the walk-on camera. */
 export const explainTools: Modal<object, 'walkOn'> = () =>
   import('./pages/explain-tools.page').then((m) => m.ExplainVimblyToolsComponent);
+
+/** One of the club's matches, or in the app for graphics alone the wish to make a new one. */
+export const selectEvent: Modal<
+  { clubEvents: readonly VimblyFixture[]; pastEvents?: boolean },
+  { eventFixture: EventFixture } | { create: true }
+> = () => import('./pages/select-event.page').then((m) => m.VimblySelectEventComponent);
+
+/** What a graphic says about a match; without `modify` a new match for the calendar. */
+export const fixtureForm: Modal<
+  {
+    eventFixture: ShownFixture;
+    currentUser: CurrentUser;
+    contactLabel?: ContactLabel;
+    modify?: boolean;
+    currentClub: ClubRecord;
+  },
+  { modifications?: EventInfoModifications; eventFixture?: EventFixture }
+> = () => import('./pages/fixture-form.page').then((m) => m.VimblyAddEditEventComponent);
+
+/** Which matches of some days a post lists, and in which order. */
+export const fixturesPicker: Modal<
+  {
+    type: 'fixtures' | 'results';
+    format?: VimblyFormat;
+    startDate?: string;
+    endDate?: string;
+    eventsList?: readonly VimblyEventEntry[];
+    currentClub?: ClubRecord;
+  },
+  ChosenFixtures
+> = () => import('./pages/fixtures-picker.page').then((m) => m.VimblyFixturesPickerPage);
+
+export const sortByMenu: Modal<object, 'date' | 'name'> = () =>
+  import('./pages/sort-by-menu.page').then((m) => m.SortByMenuComponent);
+
+/** Picks people of the club by team or name: for a teamsheet, an event or a team, or a single one. */
+export const addPlayers: Modal<
+  {
+    currentUser: CurrentUser;
+    eventFixture?: EventFixture;
+    eventUsers?: readonly Invited[];
+    selected?: readonly VimblyTeamsheetPerson[];
+    excludedContacts?: readonly number[];
+    single?: boolean;
+    fromTeamsheet?: boolean;
+    addingToTeam?: ContactLabel;
+    startWithSearch?: boolean;
+    showTeams?: boolean;
+    ignorePublication?: boolean;
+  },
+  AddedPlayers
+> = () => import('./pages/add-players.page').then((m) => m.AddPlayersPage);
+
+/** Puts the people of a post in order, with numbers and positions. */
+export const organiseTeamsheet: Modal<
+  {
+    teamsheet?: readonly VimblyTeamsheetPerson[];
+    subStaff?: readonly VimblyTeamsheetPerson[];
+    staffHeading?: string;
+    template?: string;
+    sectionData?: VimblyPlayersData;
+    socialPost?: VimblyPost;
+  },
+  OrganisedTeamsheet
+> = () => import('./pages/organise-teamsheet.page').then((m) => m.OrganiseTeamsheetComponent);
+
+/**
+ * A new member of the club; with `newMember` one who may be a guardian or manager, too. With `modify` somebody on a
+ * design, on a profile, or with the template "websiteSquad" in the squad of the club's website.
+ */
+export const createPlayer: Modal<
+  {
+    modify?: boolean;
+    new?: boolean;
+    forProfile?: boolean;
+    newMember?: boolean;
+    person?: DesignPerson;
+    template?: string;
+    sectionData?: VimblyPlayersData;
+    socialPost?: VimblyPost;
+    contactLabel?: ContactLabel;
+    teamsList?: readonly ContactLabel[];
+  },
+  PlayerResult
+> = () => import('./pages/create-player.page').then((m) => m.VimblyCreatePlayerPage);
+
+/** Brings people of the phone's address book into the club. */
+export const importPlayers: Modal<
+  { contactLabel?: ContactLabel; teamsList?: readonly ContactLabel[] },
+  { imported: Contact[] }
+> = () => import('./pages/import-players.page').then((m) => m.PlayerDeviceContactsComponent);
+
+export const teamList: Modal<{ teamsList: readonly ContactLabel[] }, { pickedTeam: ContactLabel }> = () =>
+  import('./pages/team-list.page').then((m) => m.TeamListDropdownComponent);
+
+export const chooseRole: Modal<{ roles: readonly ClubRole[]; current?: ClubRole }, ClubRole> = () =>
+  import('./pages/choose-role.page').then((m) => m.ChooseRoleComponent);

@@ -2,9 +2,10 @@ import { Component, inject, output, signal } from '@angular/core';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
+import { tallSheet } from '../data/looks';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { explainTools } from '../vimbly.screens';
 
@@ -65,7 +66,6 @@ export class WalkOnToolComponent {
   }
 
   protected async explainTools(): Promise<void> {
-    const look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
-    if ((await this.modals.open(explainTools, {}, look)) === 'walkOn') await this.walkon();
+    if ((await this.modals.open(explainTools, {}, tallSheet)) === 'walkOn') await this.walkon();
   }
 }

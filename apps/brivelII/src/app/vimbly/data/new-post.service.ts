@@ -12,6 +12,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
+  VimblyEventsSectionData,
   VimblyFormat,
   VimblyMediaSettings,
   VimblyPost,
@@ -21,6 +22,8 @@ import type {
 } from '@common/wire/vimbly';
 import { firstValueFrom } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
+import { entriesOf, fixtureRow, ROOM } from './fixtures-list';
+import { GraphicFixturesService } from './graphic-fixtures.service';
 import { VimblyBuilderUtilsService } from './vimbly-builder-utils.service';
 
 /** Milliseconds. */
@@ -52,6 +55,7 @@ export class NewPostService {
   private readonly matches = inject(EventModificationsService);
   private readonly events = inject(EventFixtureService);
   private readonly book = inject(AddressBookService);
+  private readonly fixtures = inject(GraphicFixturesService);
   private readonly language = inject(LanguageService);
   private readonly library = inject(ClubMediaService);
   private readonly utils = inject(VimblyBuilderUtilsService);
@@ -138,7 +142,13 @@ export class NewPostService {
         return [{ type: 'Profile', data: {} }, layout({ headline: '' }), branding, sponsors];
       case 'fixtures':
       case 'results':
-        return [{ type: 'Events', data: {} }, media, layout({ headlineBase: false }), branding, sponsors];
+        return [
+          { type: 'Events', data: await this.weekend(type === 'results') },
+          media,
+          layout({ headlineBase: false }),
+          branding,
+          sponsors,
+        ];
       case 'squad':
         return [
           await players(),
@@ -199,6 +209,15 @@ export class NewPostService {
       photos.find((item) => shows(item, 'EVENT_FIXTURE', [eventFixtureId])) ??
       photos.find((item) => item.created > startOf(event) && shows(item, 'CONTACT_LABEL', contactLabelIds))
     );
+  }
+
+  /** As many matches as a picture has room for. */
+  private async weekend(past: boolean): Promise<VimblyEventsSectionData> {
+    const days = this.fixtures.weekend(past);
+    const found = await this.fixtures.between(days.startDate, days.endDate);
+    const shown = found ? found.fixtures.filter(({ showScore }) => !past || showScore) : [];
+    const subHeading = this.fixtures.nameDates(days.startDate, days.endDate);
+    return { ...days, subHeading, eventsList: entriesOf(shown.slice(0, ROOM.Post).map(fixtureRow)) };
   }
 
   private async teamOf(event?: EventFixture): Promise<string> {

@@ -13,13 +13,14 @@ import { ClubService } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { sentPost } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { tallSheet } from '../data/looks';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { PostListService } from '../data/post-list.service';
 import { sectionOf } from '../data/sections';
@@ -213,8 +214,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   protected async explainJoinGallery(event: Event): Promise<void> {
     event.stopPropagation();
-    const look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
-    if ((await this.modals.open(explainJoinGallery, {}, look)) === 'yes') this.joinGallery(true);
+    if ((await this.modals.open(explainJoinGallery, {}, tallSheet)) === 'yes') this.joinGallery(true);
   }
 
   private update(change: Partial<VimblyPost>): void {

@@ -1,0 +1,64 @@
+import { Component, input, output } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
+import type { NameFormat, VimblyNameSettings } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** How people's names are written on a post. */
+@Component({
+  selector: 'app-name-format',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <ion-segment
+      [value]="settings().nameFormat ?? 'surnames'"
+      [attr.aria-label]="'Vimbly.builder.components.teamsheet.names' | translate"
+      (ionChange)="setNameFormat($any($event.detail.value))"
+    >
+      @for (format of formats; track format) {
+        <ion-segment-button [value]="format">
+          <ion-label>{{ 'Vimbly.builder.components.teamsheet.' + format | translate }}</ion-label>
+        </ion-segment-button>
+      }
+    </ion-segment>
+    <ion-list>
+      @for (row of switches; track row.field) {
+        <ion-item>
+          <ion-toggle
+            [checked]="!!settings()[row.field]"
+            [disabled]="settings().nameFormat === row.not"
+            (ionChange)="set(row.field, $event.detail.checked)"
+          >
+            {{ 'Vimbly.builder.components.teamsheet.' + row.field | translate }}
+          </ion-toggle>
+        </ion-item>
+      }
+    </ion-list>
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+    }
+    ion-list {
+      margin: 0;
+    }
+  `,
+})
+export class NameFormatComponent {
+  readonly settings = input.required<VimblyNameSettings>();
+  readonly changed = output<VimblyNameSettings>();
+
+  protected readonly formats: NameFormat[] = ['fullNames', 'forenames', 'surnames'];
+  /** Each means nothing with one of the formats. */
+  protected readonly switches = [
+    { field: 'highlightSurname', not: 'forenames' },
+    { field: 'showInitials', not: 'fullNames' },
+  ] as const;
+
+  protected setNameFormat(nameFormat: NameFormat): void {
+    if (nameFormat !== this.settings().nameFormat) this.changed.emit({ nameFormat });
+  }
+
+  protected set(field: 'highlightSurname' | 'showInitials', isOn: boolean): void {
+    if (isOn !== !!this.settings()[field]) this.changed.emit({ [field]: isOn });
+  }
+}

@@ -1,0 +1,186 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { VimblyPlayersData } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { tallSheet } from '../data/looks';
+import { sectionOf, VimblySectionScreen } from '../data/sections';
+import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
+import { addPlayers, organiseTeamsheet } from '../vimbly.screens';
+import { NameFormatComponent } from './name-format.component';
+import { NudgeComponent } from './nudge.component';
+import { SectionFrameComponent } from './section-frame.component';
+
+type ListName = 'teamsheet' | 'subStaff';
+
+/** Who stands on a post: players, substitutes and staff. */
+@Component({
+  selector: 'app-teamsheet-players',
+  imports: [
+    ionic,
+    NameFormatComponent,
+    NudgeComponent,
+    SectionFrameComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  template: `
+    <app-section-frame [screen]="this" [heading]="isSquad() ? 'teamsheet-squad' : 'teamsheet-players'">
+      @if (people().length) {
+        <ul class="people">
+          @for (row of people(); track row.key) {
+            <li>
+              <app-user-image [width]="56" [contact]="row.portrait" aria-hidden="true" />
+              <span class="clip">{{ row.person.firstName || row.person.lastName }}</span>
+              <button
+                type="button"
+                [attr.aria-label]="
+                  'mediaTags.remove' | translate: { name: row.person.firstName + ' ' + row.person.lastName }
+                "
+                (click)="remove(row.list, row.index)"
+              >
+                <ion-icon name="close" />
+              </button>
+            </li>
+          }
+        </ul>
+      }
+      <div class="pair">
+        <ion-button fill="outline" [disabled]="addPlayers.running()" (click)="addPlayers.run()">
+          <ion-icon slot="start" name="person-add-outline" />
+          {{ 'Vimbly.builder.components.teamsheet.addPlayers' | translate }}
+        </ion-button>
+        <ion-button fill="outline" [disabled]="addPlayers.running()" (click)="organise()">
+          <ion-icon slot="start" name="swap-vertical" />
+          {{ 'Vimbly.builder.components.teamsheet.organiseTeamsheet' | translate }}
+        </ion-button>
+      </div>
+      @if (people().length) {
+        <p class="soft">
+          {{
+            'Vimbly.builder.components.teamsheet.count'
+              | translate: { players: data().teamsheet?.length ?? 0, others: data().subStaff?.length ?? 0 }
+          }}
+        </p>
+      }
+      @if (isSquad()) {
+        <div class="card list">
+          <app-nudge
+            unit="s"
+            [label]="'Vimbly.builder.components.media.profileDuration' | translate"
+            [value]="data().profileDuration ?? 2.5"
+            [min]="2"
+            [max]="8"
+            [by]="0.5"
+            (changed)="update({ profileDuration: $event })"
+          />
+          <button type="button" class="soft explain" (click)="explainDuration($event)">
+            <ion-icon class="small" name="information-circle-outline" />
+            {{ 'Vimbly.builder.components.media.profileDuration' | translate }}
+          </button>
+        </div>
+      } @else if (people().length) {
+        <h3 class="head">{{ 'Vimbly.builder.components.teamsheet.names' | translate }}</h3>
+        <app-name-format [settings]="data()" (changed)="update($event)" />
+        <h3 class="head">{{ 'Vimbly.builder.components.teamsheet.besideNames' | translate }}</h3>
+        <ion-segment
+          [value]="data().displayCol ?? 'shirtNo'"
+          (ionChange)="setDisplayFormat($any($event.detail.value))"
+        >
+          @for (column of columns; track column) {
+            <ion-segment-button [value]="column">
+              <ion-label>{{ 'Vimbly.builder.components.teamsheet.' + column | translate }}</ion-label>
+            </ion-segment-button>
+          }
+        </ion-segment>
+      }
+    </app-section-frame>
+  `,
+  styleUrls: ['./sections.css', './teamsheet-players.component.css'],
+})
+export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly events = inject(EventFixtureService);
+  private readonly info = inject(MoreInfoService);
+  private readonly modals = inject(ModalService);
+  private readonly player = inject(VimblyPlayerVisService);
+  private readonly members = toSignal(this.book.viewAddressBook);
+
+  protected readonly columns = ['shirtNo', 'position', 'blank'] as const;
+  protected readonly isSquad = computed(() => this.post().type === 'squad');
+  protected readonly people = computed(() => {
+    const known = !!this.members();
+    const rows = (list: ListName) =>
+      (this.data()[list] ?? []).map((person, index) => {
+        const contact =
+          known && person.userAccountId ? this.book.getContactSync(person.userAccountId, true) : undefined;
+        const portrait = contact ?? person.contact ?? (person as unknown as typeof contact);
+        return { person, portrait, list, index, key: `${list}${index}${person.userAccountId ?? ''}` };
+      });
+    return [...rows('teamsheet'), ...rows('subStaff')];
+  });
+
+  /** Who is on already stays; the new ones follow. */
+  protected readonly addPlayers = new Task(async () => {
+    const event = sectionOf(this.post(), 'EventInfo')?.data.eventFixture;
+    const invited = event && event.eventFixtureId > 0 ? await this.invitedTo(event.eventFixtureId) : [];
+    const on = [...(this.data().teamsheet ?? []), ...(this.data().subStaff ?? [])];
+    const excludedContacts = on.flatMap(({ userAccountId }) => userAccountId ?? []);
+    const inputs = {
+      ...{ eventFixture: event, eventUsers: invited, excludedContacts, selected: [] },
+      currentUser: this.account.getCurrentUser(),
+    };
+    const answer = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
+    if (!answer || !Array.isArray(answer.selected)) return;
+    this.update({ teamsheet: [...(this.data().teamsheet ?? []), ...answer.selected] });
+  });
+
+  constructor() {
+    super();
+  }
+
+  protected async organise(): Promise<void> {
+    const { teamsheet = [], subStaff = [], staffHeading = '' } = this.data();
+    const inputs = {
+      ...{ teamsheet, subStaff, staffHeading, template: this.post().type, sectionData: this.data() },
+      socialPost: this.post(),
+    };
+    const answer = await this.player.whileHidden(() =>
+      this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen', backdropDismiss: false }),
+    );
+    if (answer) this.update(answer);
+  }
+
+  protected remove(list: ListName, index: number): void {
+    this.update({ [list]: (this.data()[list] ?? []).filter((_, place) => place !== index) });
+  }
+
+  protected setDisplayFormat(displayCol: VimblyPlayersData['displayCol']): void {
+    if (displayCol !== this.data().displayCol) this.update({ displayCol });
+  }
+
+  protected explainDuration(event: Event): void {
+    event.stopPropagation();
+    void this.info.moreInfo(event, {
+      heading: 'Vimbly.builder.components.media.profileDuration',
+      message: 'Vimbly.builder.components.media.profileDurationText',
+    });
+  }
+
+  private async invitedTo(eventFixtureId: number) {
+    const all = (await this.events.getEventFixturesUsers([eventFixtureId])).get(eventFixtureId) ?? [];
+    return all.flatMap((user) => {
+      const contact = this.book.getContactSync(user.userAccountId, true);
+      return contact ? { ...user, contact } : [];
+    });
+  }
+}

@@ -1,0 +1,145 @@
+import { Component, computed, inject } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { TranslatePipe } from '@ngx-translate/core';
+import { tallSheet } from '../data/looks';
+import { GraphicFixturesService } from '../data/graphic-fixtures.service';
+import { VimblySectionScreen } from '../data/sections';
+import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
+import { fixturesPicker } from '../vimbly.screens';
+import { FixtureLineComponent } from './fixture-line.component';
+import { SectionFrameComponent } from './section-frame.component';
+
+/** The matches of some days that a post lists. */
+@Component({
+  selector: 'app-vimbly-events',
+  imports: [ionic, FixtureLineComponent, SectionFrameComponent, TranslatePipe],
+  template: `
+    <app-section-frame [screen]="this" [heading]="section().heading || type()">
+      <div class="days">
+        <ion-input
+          type="date"
+          fill="outline"
+          labelPlacement="stacked"
+          [label]="'Vimbly.builder.components.events.from' | translate"
+          [value]="data().startDate"
+          (ionChange)="setDates({ startDate: $event.detail.value ?? '' })"
+        />
+        <ion-icon name="arrow-forward" />
+        <ion-input
+          type="date"
+          fill="outline"
+          labelPlacement="stacked"
+          [label]="'Vimbly.builder.components.events.to' | translate"
+          [value]="data().endDate"
+          (ionChange)="setDates({ endDate: $event.detail.value ?? '' })"
+        />
+      </div>
+      <ion-button
+        expand="block"
+        [fill]="data().eventsList?.length ? 'outline' : 'solid'"
+        [disabled]="findEvents.running()"
+        (click)="findEvents.run()"
+      >
+        <ion-icon slot="start" name="calendar-outline" />
+        {{
+          'Vimbly.builder.components.events.' +
+            (data().eventsList?.length ? 'changeFixtures' : 'findFixtures') | translate
+        }}
+      </ion-button>
+      <ion-input
+        fill="outline"
+        labelPlacement="stacked"
+        [debounce]="1000"
+        [label]="'Vimbly.builder.components.events.subHeading' | translate"
+        [value]="data().subHeading"
+        (ionInput)="writeHeading($event.detail.value)"
+        (ionBlur)="headingLeft()"
+      />
+      @if (data().eventsList?.length) {
+        <ion-list>
+          <ion-item>
+            <ion-toggle [checked]="!!data().showDayWithTime" (ionChange)="showDay($event.detail.checked)">
+              {{ 'Vimbly.builder.components.events.showDayWithTime' | translate }}
+            </ion-toggle>
+          </ion-item>
+        </ion-list>
+        <div class="card list rows">
+          @for (event of events(); track event.eventFixtureId) {
+            <app-fixture-line [match]="event" [showScore]="!!event.hasScore" />
+          }
+        </div>
+      }
+    </app-section-frame>
+  `,
+  styleUrl: './sections.css',
+  styles: `
+    .days {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr) auto minmax(0, 1fr);
+      align-items: center;
+      gap: var(--space-2);
+    }
+    ion-button {
+      margin: 0;
+    }
+    .rows {
+      padding-inline: var(--space-3);
+    }
+  `,
+})
+export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
+  private readonly fixtures = inject(GraphicFixturesService);
+  private readonly modals = inject(ModalService);
+  private readonly player = inject(VimblyPlayerVisService);
+
+  protected readonly type = computed((): 'fixtures' | 'results' =>
+    this.post().type === 'results' ? 'results' : 'fixtures',
+  );
+  protected readonly events = computed(() =>
+    (this.data().eventsList ?? []).flatMap(({ eventFixture }) => eventFixture ?? []),
+  );
+
+  protected readonly findEvents = new Task(async () => {
+    const { startDate = '', endDate = '', eventsList = [] } = this.data();
+    const inputs = {
+      ...{ type: this.type(), format: this.post().format, startDate, endDate, eventsList },
+      currentClub: this.currentClub(),
+    };
+    const chosen = await this.player.whileHidden(() => this.modals.open(fixturesPicker, inputs, tallSheet));
+    if (chosen) this.update({ ...chosen, ...this.calcSubHeading(chosen) });
+  });
+
+  constructor() {
+    super();
+  }
+
+  protected setDates(change: { startDate?: string; endDate?: string }): void {
+    const { startDate = '', endDate = '' } = { ...this.data(), ...change };
+    if (startDate === this.data().startDate && endDate === this.data().endDate) return;
+    this.update({ startDate, endDate, ...this.calcSubHeading({ startDate, endDate }) });
+  }
+
+  /** Follows the dates until somebody writes their own. */
+  private calcSubHeading({ startDate, endDate }: { startDate: string; endDate: string }) {
+    if (this.data().subHeadingEdited || !startDate) return {};
+    return { subHeading: this.fixtures.nameDates(startDate, endDate) };
+  }
+
+  protected writeHeading(text: string | null | undefined): void {
+    if ((text ?? '') === (this.data().subHeading ?? '')) return;
+    this.update({ subHeading: text ?? '', subHeadingEdited: !!text });
+  }
+
+  protected headingLeft(): void {
+    const { subHeading, startDate = '', endDate = '', subHeadingEdited } = this.data();
+    const isOwn = !!subHeading && subHeading !== this.fixtures.nameDates(startDate, endDate);
+    if (isOwn && !subHeadingEdited) this.update({ subHeadingEdited: true });
+  }
+
+  protected showDay(showDayWithTime: boolean): void {
+    if (showDayWithTime !== !!this.data().showDayWithTime) this.update({ showDayWithTime });
+  }
+}

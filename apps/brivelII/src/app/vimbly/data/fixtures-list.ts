@@ -1,0 +1,54 @@
+import type { VimblyEventEntry, VimblyFixture } from '@common/wire/vimbly';
+
+/** A row of the list that is put together: a match, or words between them. */
+export type ListRow =
+  | { type: 'subtitle'; key: number; subTitle: string }
+  | { type: 'fixture'; key: number; fixture: VimblyFixture };
+
+let keys = 0;
+export const subtitleRow = (subTitle = ''): ListRow => ({ type: 'subtitle', key: ++keys, subTitle });
+export const fixtureRow = (fixture: VimblyFixture): ListRow => ({ type: 'fixture', key: ++keys, fixture });
+
+/** So many rows have room in a picture. */
+export const ROOM = { Post: 12, other: 16 };
+
+/** The list as the person left it, with the matches as they are now, and those that they left out. */
+export function listFrom(
+  chosen: readonly VimblyEventEntry[],
+  loaded: readonly VimblyFixture[],
+): { rows: ListRow[]; others: VimblyFixture[] } {
+  if (!chosen.length) return { rows: loaded.map(fixtureRow), others: [] };
+  const byId = new Map(loaded.map((fixture) => [fixture.eventFixtureId, fixture]));
+  const rows = chosen.flatMap(({ type, subtitle, eventFixturedId = -1 }) => {
+    if (type === 'subtitle') return subtitleRow(subtitle);
+    const fixture = byId.get(eventFixturedId);
+    return fixture ? fixtureRow(fixture) : [];
+  });
+  const ids = new Set(chosen.map(({ eventFixturedId }) => eventFixturedId));
+  return { rows, others: loaded.filter(({ eventFixtureId }) => !ids.has(eventFixtureId)) };
+}
+
+export function entriesOf(rows: readonly ListRow[]): VimblyEventEntry[] {
+  return rows.map((row) =>
+    row.type === 'subtitle'
+      ? { type: 'subtitle', subtitle: row.subTitle }
+      : { type: 'fixture', eventFixture: row.fixture, eventFixturedId: row.fixture.eventFixtureId },
+  );
+}
+
+/** The last row for which a picture has room, or -1 when all fit. Those that are hidden take none. */
+export function lastInPicture(
+  rows: readonly ListRow[],
+  format: string,
+  isHidden: (row: ListRow) => boolean,
+): number {
+  const room = format === 'Post' ? ROOM.Post : ROOM.other;
+  const shown = rows.flatMap((row, index) => (isHidden(row) ? [] : index));
+  return shown.length > room ? (shown[room - 1] ?? -1) : -1;
+}
+
+export interface ChosenFixtures {
+  startDate: string;
+  endDate: string;
+  eventsList: VimblyEventEntry[];
+}

@@ -1,0 +1,101 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isCancelled, startOf } from '@common/events';
+import { firstKnown } from '@common/first-known';
+import { labelsById } from '@common/members';
+import { CRICKET, cricketScore, hasScore } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { VimblyFixture } from '@common/wire/vimbly';
+
+export interface FoundFixtures {
+  /** In calendar order. */
+  fixtures: VimblyFixture[];
+  /** The sections of the club whose teams play, and by match which one that is. */
+  sections: ContactLabel[];
+  sectionOf: Map<number, number>;
+}
+
+/** The club's matches as graphics list them. */
+@Injectable({ providedIn: 'root' })
+export class GraphicFixturesService {
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  /** Of all days from one to another, both as "2026-06-13". False when the server refused. */
+  async between(startDate: string, endDate: string): Promise<FoundFixtures | false> {
+    const from = this.dates.fromISO(startDate).startOf('day').toMillis();
+    const to = this.dates.fromISO(endDate).endOf('day').toMillis();
+    const found = await this.events.findClubEvents(from, to, ['Fixture'], []);
+    return found && this.shape(found.filter((event) => !isCancelled(event)));
+  }
+
+  /** The Saturday of this week, or with `past` of the last one. */
+  saturday(past: boolean): string {
+    const monday = this.dates.getLocal().startOf('week');
+    return monday.plus({ days: past ? -2 : 5 }).toFormat('yyyy-MM-dd');
+  }
+
+  /** The weekend that people want to tell about: the last one that has begun, or the next. */
+  weekend(past: boolean): { startDate: string; endDate: string } {
+    const today = this.dates.getLocal();
+    const saturday = past
+      ? today.minus({ days: (today.weekday + 1) % 7 })
+      : today.plus({ days: (13 - today.weekday) % 7 });
+    const day = (days: number) => saturday.plus({ days }).toFormat('yyyy-MM-dd');
+    return { startDate: day(0), endDate: day(1) };
+  }
+
+  /** "Sat 13 Jun", or "13 – 14 Jun" */
+  nameDates(startDate: string, endDate: string): string {
+    const [from, to] = [startDate, endDate || startDate].map((day) => this.dates.fromISO(day).toMillis());
+    if (!from || !to) return '';
+    if (startDate === endDate || !endDate) return this.dates.toFormat(from, 'ccc d LLL');
+    const isSameMonth = startDate.slice(0, 7) === endDate.slice(0, 7);
+    const start = this.dates.toFormat(from, isSameMonth ? 'd' : 'd LLL');
+    return `${start} – ${this.dates.toFormat(to, 'd LLL')}`;
+  }
+
+  private async shape(found: EventFixture[]): Promise<FoundFixtures> {
+    const byId = labelsById(await firstKnown(this.labels.allContactLabels));
+    const { sportCodeId } = this.account.clubService.getCurrentClub();
+    const sections = new Map<number, ContactLabel>();
+    const sectionOf = new Map<number, number>();
+    const fixtures = found.map((event): VimblyFixture => {
+      const last = byId.get(event.contactLabelIds[0] ?? -1);
+      // A team goes on in the next season as a copy.
+      const team = (last?.newSeasonId && byId.get(last.newSeasonId)) || last;
+      const section = team && byId.get(team.parentSectionContactLabelId);
+      if (section) {
+        sections.set(section.contactLabelId, section);
+        sectionOf.set(event.eventFixtureId, section.contactLabelId);
+      }
+      const isCricket = sportCodeId === CRICKET;
+      const isPlayed = startOf(event) < Date.now() && hasScore(event);
+      const sentence = isPlayed ? this.utils.calcFixtureResult(sportCodeId, event) : '';
+      const outcome = /won/.test(sentence) ? 'win' : /lost/.test(sentence) ? 'loss' : '';
+      return {
+        ...event,
+        eventUsersData: undefined,
+        opponent: event.opponent || event.title.replace(/^vs /, ''),
+        showScore: isPlayed && !isCricket,
+        hasScore: isPlayed && !isCricket,
+        result: sentence ? (isCricket ? outcome : sentence) : null,
+        ...(isCricket && {
+          homeScore: cricketScore(event.homeScore) ?? event.homeScore,
+          awayScore: cricketScore(event.awayScore) ?? event.awayScore,
+        }),
+        contactLabels: team ? [{ contactLabelId: team.contactLabelId, name: team.name }] : [],
+        ...(team && { teamName: team.name }),
+      };
+    });
+    return { fixtures: this.utils.eventSort(fixtures), sections: [...sections.values()], sectionOf };
+  }
+}

@@ -1,0 +1,4 @@
+import { type Look, sheet } from '@app/shared/modal.service';
+
+/** From the foot of the screen, nearly as high as it. Only its own buttons close it. */
+export const tallSheet: Look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };

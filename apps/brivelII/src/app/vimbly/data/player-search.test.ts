@@ -1,0 +1,32 @@
+import type { Contact } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { entryOf, searchPlayers } from './player-search';
+
+const member = (userAccountId: number, firstName: string, lastName = 'Ito') =>
+  ({
+    userAccountId,
+    firstName,
+    lastName,
+    address: { position: { shirtNo: '7', position: 'RW' } },
+  }) as Contact;
+
+it('searches the rest of the club only when few are found nearby', () => {
+  const near = [1, 2, 3, 4].map((id) => member(id, 'Ada'));
+  const far = [...near, member(9, 'Ada')];
+  const ids = (list: Contact[]) => list.map(({ userAccountId }) => userAccountId);
+  expect(ids(searchPlayers('ada', near, far, () => ''))).toEqual([1, 2, 3, 4, 9]);
+  const five = [...near, member(5, 'Ada')];
+  expect(ids(searchPlayers(' ADA i', five, [...five, member(9, 'Ada')], () => ''))).toEqual([1, 2, 3, 4, 5]);
+  expect(
+    ids(searchPlayers('otters', near, [], ({ userAccountId }) => (userAccountId === 2 ? 'Otters' : ''))),
+  ).toEqual([2]);
+});
+
+it('marks captains, and no vice-captains', () => {
+  const contact = member(1, 'Ada');
+  const invited = (roleInTeam: string) =>
+    ({ contact, userAccountId: 1, roleInTeam, position: 'GK' }) as never;
+  expect(entryOf(invited('Captain'))).toMatchObject({ isCaptain: true, position: 'GK', shirtNumber: '7' });
+  expect(entryOf(invited('Vice Captain')).isCaptain).toBe(false);
+  expect(entryOf(contact)).toMatchObject({ isCaptain: false, position: 'RW' });
+});

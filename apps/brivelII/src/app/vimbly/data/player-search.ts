@@ -1,0 +1,63 @@
+import { isCurrent, isLive } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventUser } from '@common/wire/events';
+import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
+
+export type Invited = EventUser & { contact: Contact };
+/** Somebody of a list: a member, or who is invited to the event. */
+export type Candidate = Contact | Invited;
+
+export const contactOf = (person: Candidate): Contact => ('contact' in person ? person.contact : person);
+
+/** With so few finds the rest of the club is searched, too. */
+const FEW = 5;
+
+/** Who stands on the teamsheet, with number and position as the club knows them. */
+export function entryOf(person: Candidate): VimblyTeamsheetPerson {
+  const contact = contactOf(person);
+  const invited = 'contact' in person ? person : undefined;
+  const { firstName, lastName, userAccountId, address } = contact;
+  const role = `${invited?.roleInTeam ?? ''} ${invited?.userType ?? ''}`;
+  return {
+    ...{ firstName, lastName, contact, userAccountId },
+    isCaptain: role.includes('Captain') && !role.includes('Vice'),
+    position: invited?.position || address?.position?.position || '',
+    shirtNumber: address?.position?.shirtNo || '',
+  };
+}
+
+/** By name, team or id. Who plays in another section comes last. */
+export function searchPlayers(
+  term: string,
+  near: readonly Contact[],
+  all: readonly Contact[],
+  teamsOf: (contact: Contact) => string,
+): Contact[] {
+  const wanted = term.trim().toLowerCase();
+  if (!wanted) return [...near];
+  const isNamed = ({ firstName, lastName }: Contact) =>
+    `${firstName} ${lastName}`.toLowerCase().includes(wanted);
+  const found = near.filter(
+    (contact) =>
+      isNamed(contact) ||
+      teamsOf(contact).toLowerCase().includes(wanted) ||
+      contact.userAccountId === Number(wanted),
+  );
+  if (found.length >= FEW) return found;
+  const known = new Set(found.map(({ userAccountId }) => userAccountId));
+  return [...found, ...all.filter((contact) => !known.has(contact.userAccountId) && isNamed(contact))];
+}
+
+/** Is more than somebody's guardian, on one of the labels or anywhere. */
+export function playsItself({ addressLabels }: Contact, labels?: readonly ContactLabel[]): boolean {
+  const ids = labels && new Set(labels.filter((l) => isLive(l) && isCurrent(l)).map((l) => l.contactLabelId));
+  return addressLabels.some(
+    (place) => isLive(place) && place.clubRole.name !== 'Guardian' && (!ids || ids.has(place.contactLabelId)),
+  );
+}
+
+export interface AddedPlayers {
+  /** One person as listed when only one was asked for. */
+  selected: VimblyTeamsheetPerson[] | Candidate;
+  roleName?: string;
+}

@@ -1,0 +1,9 @@
+import { expect, it } from 'vitest';
+import { withName } from './teamsheet-names';
+
+it('takes only a name apart that was written anew', () => {
+  const anna = { firstName: 'Anna', lastName: 'van der Berg' };
+  expect(withName(anna, 'Anna van der Berg')).toMatchObject(anna);
+  expect(withName(anna, ' Ann  Marie Smith ')).toMatchObject({ firstName: 'Ann Marie', lastName: 'Smith' });
+  expect(withName(anna, 'Zico')).toMatchObject({ firstName: '', lastName: 'Zico', fullName: 'Zico' });
+});

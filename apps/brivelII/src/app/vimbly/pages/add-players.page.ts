@@ -1,0 +1,252 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { isListed } from '@app/contacts/data/member-picker';
+import { MembersService } from '@app/contacts/data/members.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { rowHeight } from '@app/shared/data/row-height';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isCurrent, isDeletedMember, isLive, labelsById } from '@common/members';
+import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { tallSheet } from '../data/looks';
+import { UnpublishedComponent } from '../components/unpublished.component';
+import {
+  type AddedPlayers,
+  type Candidate,
+  contactOf,
+  entryOf,
+  type Invited,
+  playsItself,
+  searchPlayers,
+} from '../data/player-search';
+import { chooseRole, createPlayer, importPlayers, teamList } from '../vimbly.screens';
+
+/** More than that nobody ticks at once by mistake. */
+const AT_ONCE = 20;
+
+/** Picks people of the club, by team or by name. */
+@Component({
+  selector: 'app-add-players-to-event',
+  imports: [
+    ionic,
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    ContactRowComponent,
+    TranslatePipe,
+    UnpublishedComponent,
+    UserImageComponent,
+  ],
+  templateUrl: './add-players.page.html',
+  styleUrl: './add-players.page.css',
+})
+export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit {
+  private readonly labelService = inject(ContactLabelService);
+  private readonly members = inject(MembersService);
+  private readonly modals = inject(ModalService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly utils = inject(ContactUtilsService);
+
+  readonly currentUser = input.required<CurrentUser>();
+  readonly eventFixture = input<EventFixture>();
+  /** Shown first. */
+  readonly eventUsers = input<readonly Invited[]>([]);
+  readonly selected = input<readonly VimblyTeamsheetPerson[]>([]);
+  readonly excludedContacts = input<readonly number[]>([]);
+  /** The first tap closes it. */
+  readonly single = input(false);
+  readonly fromTeamsheet = input(true);
+  readonly addingToTeam = input<ContactLabel>();
+  readonly startWithSearch = input(false);
+  readonly showTeams = input(false);
+  /** What is made of this is not shown in public. */
+  readonly ignorePublication = input(false);
+
+  protected readonly row = rowHeight(24, 44);
+  protected readonly canImport = inject(PlatformService).isNative;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly labels = toSignal(this.labelService.allContactLabels);
+
+  /** Undefined while they load. */
+  private readonly everybody = signal<{ all: Contact[]; near: Contact[] } | undefined>(undefined);
+  protected readonly isLoading = computed(() => !this.everybody());
+  protected readonly teamsList = signal<readonly ContactLabel[]>([]);
+  protected readonly team = signal<ContactLabel | undefined>(undefined);
+  protected readonly isSearch = signal(false);
+  protected readonly term = signal('');
+  protected readonly showGuardians = signal(false);
+  protected readonly chosen = linkedSignal((): VimblyTeamsheetPerson[] => [...this.selected()]);
+  private readonly chosenIds = computed(
+    () => new Set(this.chosen().map(({ userAccountId }) => userAccountId)),
+  );
+
+  protected readonly clubRoles = toSignal(this.roles.watchClubRoles());
+  private readonly changedRole = signal<ClubRole | undefined>(undefined);
+  protected readonly currentRole = computed(
+    () => this.changedRole() ?? this.clubRoles()?.find(({ name }) => name === 'Player'),
+  );
+  protected readonly mayChooseRole = computed(
+    () => !!this.addingToTeam() && !!this.currentUser().voucherAdministrator,
+  );
+
+  protected readonly withTeams = computed(() =>
+    this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+  );
+
+  protected readonly list = computed((): readonly Candidate[] => {
+    const { all = [], near = [] } = this.everybody() ?? {};
+    const team = this.team();
+    if (this.isSearch()) {
+      const teamsOf = this.utils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
+      return this.withoutGuardians(searchPlayers(this.term(), near, all, teamsOf));
+    }
+    if (!team) {
+      const invited = this.eventUsers().filter((person) => !this.isExcluded(contactOf(person)));
+      return this.showGuardians() ? invited : invited.filter((person) => playsItself(contactOf(person)));
+    }
+    const onTeam = all.filter(({ addressLabels }) =>
+      addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId),
+    );
+    return this.withoutGuardians(onTeam, [team]);
+  });
+  protected readonly canSelectAll = computed(() => this.list().length > 0 && this.list().length <= AT_ONCE);
+
+  ngOnInit(): void {
+    void this.load();
+    void this.setUpTeamsList();
+  }
+
+  protected contact(person: Candidate): Contact {
+    return this.withTeams()(contactOf(person));
+  }
+
+  protected isChosen(person: Candidate): boolean {
+    return this.chosenIds().has(person.userAccountId);
+  }
+
+  protected async checkChecked(person: Candidate): Promise<void> {
+    if (this.single()) return this.close({ selected: person });
+    if (this.isChosen(person)) this.remove(person.userAccountId);
+    else this.chosen.update((chosen) => [...chosen, entryOf(person)]);
+  }
+
+  protected remove(userAccountId: number | undefined): void {
+    this.chosen.update((chosen) => chosen.filter((entry) => entry.userAccountId !== userAccountId));
+  }
+
+  protected selectAll(): void {
+    const others = this.list().filter((person) => !this.isChosen(person));
+    this.chosen.update((chosen) => [...chosen, ...others.map(entryOf)]);
+  }
+
+  protected searchDone(): void {
+    this.isSearch.set(false);
+    this.term.set('');
+    if (!this.team() && !this.eventUsers().length) this.team.set(this.teamsList()[0]);
+  }
+
+  protected async changeTeam(event: Event): Promise<void> {
+    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { at: event });
+    if (!answer) return;
+    this.isSearch.set(false);
+    this.team.set(answer.pickedTeam);
+  }
+
+  protected async changeRole(event: Event): Promise<void> {
+    const role = await this.modals.open(
+      chooseRole,
+      { roles: this.clubRoles() ?? [], current: this.currentRole() },
+      { at: event },
+    );
+    if (role) this.changedRole.set(role);
+  }
+
+  protected async createPlayer(): Promise<void> {
+    const byId = labelsById(this.labels() ?? []);
+    const contactLabel =
+      this.addingToTeam() ?? this.team() ?? byId.get(this.eventFixture()?.contactLabelIds[0] ?? -1);
+    const inputs = { contactLabel, teamsList: this.teamsList() };
+    const answer = await this.modals.open(createPlayer, inputs, tallSheet);
+    if (!answer || !('added' in answer)) return;
+    await this.take(answer.added as Contact);
+    if (this.addingToTeam()) await this.addToTeamSheet();
+  }
+
+  protected async getFromContacts(): Promise<void> {
+    const byId = labelsById(this.labels() ?? []);
+    const contactLabel = byId.get(this.eventFixture()?.contactLabelIds[0] ?? -1);
+    const inputs = { contactLabel, teamsList: this.teamsList() };
+    const answer = await this.modals.open(importPlayers, inputs, tallSheet);
+    for (const member of answer?.imported ?? []) await this.take(member);
+  }
+
+  protected async addToTeamSheet(): Promise<void> {
+    await this.close({ selected: this.chosen(), roleName: this.currentRole()?.name ?? '' });
+  }
+
+  private async take(member: Contact): Promise<void> {
+    this.everybody.update((known) => known && { all: [...known.all, member], near: [...known.near, member] });
+    if (!this.isChosen(member)) await this.checkChecked(member);
+  }
+
+  /** A search typed meanwhile finds them as soon as they are there. */
+  private async load(): Promise<void> {
+    const labels = await firstKnown(this.labelService.allContactLabels);
+    const byId = labelsById(labels);
+    const sections = new Set(
+      (this.eventFixture()?.contactLabelIds ?? []).flatMap(
+        (id) => byId.get(id)?.parentSectionContactLabelId ?? [],
+      ),
+    );
+    const ids = [...sections].filter((id) => id > 0);
+    const found = await this.members.getMembersInSections(ids, labels);
+    const club = this.club();
+    const usable = (contacts: Contact[]) =>
+      this.utils.sortContacts(
+        contacts.filter(
+          (contact) => !isDeletedMember(contact) && isListed(contact, club) && !this.isExcluded(contact),
+        ),
+      );
+    this.everybody.set(
+      found ? { all: usable(found.allMembers), near: usable(found.membersInSection) } : { all: [], near: [] },
+    );
+  }
+
+  private async setUpTeamsList(): Promise<void> {
+    const { addressLabels, voucherAdministrator } = this.currentUser();
+    const filled = this.addingToTeam()?.contactLabelId;
+    const managed = await firstKnown(
+      this.labelService.getTeamsIManage(addressLabels, true, undefined, !!voucherAdministrator),
+    );
+    const teams = managed.filter(
+      (label) => label.displayTeam && isLive(label) && isCurrent(label) && label.contactLabelId !== filled,
+    );
+    this.teamsList.set(teams);
+    if (this.startWithSearch() || (!teams.length && !this.eventUsers().length)) this.isSearch.set(true);
+    else if (!this.eventUsers().length) {
+      const ofEvent = this.eventFixture()?.contactLabelIds ?? [];
+      this.team.set(teams.find(({ contactLabelId }) => ofEvent.includes(contactLabelId)) ?? teams[0]);
+    }
+  }
+
+  private isExcluded({ userAccountId }: Contact): boolean {
+    return this.excludedContacts().includes(userAccountId);
+  }
+
+  private withoutGuardians(contacts: Contact[], labels?: ContactLabel[]): Contact[] {
+    return this.showGuardians() ? contacts : contacts.filter((contact) => playsItself(contact, labels));
+  }
+}

@@ -1,0 +1,272 @@
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { mailValidators } from '@app/shared/data/validators';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubMedia } from '@common/wire/media';
+import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { map } from 'rxjs';
+import { MediaDropComponent } from '../components/media-drop.component';
+import { mediaSettings } from '../data/new-post.service';
+import { PostMediaService } from '../data/post-media.service';
+import { type DesignPerson, fullNameOf, type PlayerResult, withName } from '../data/teamsheet-names';
+import { teamList } from '../vimbly.screens';
+
+type InviteType = 'Player' | 'Guardian' | 'Manager';
+
+const HIDDEN = '!hidden';
+
+/** Makes a new member of the club, or changes how somebody stands on a design. */
+@Component({
+  selector: 'app-vimbly-create-player',
+  imports: [
+    ionic,
+    MediaDropComponent,
+    PhoneInputComponent,
+    ReactiveFormsModule,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './create-player.page.html',
+  styleUrls: ['../components/sections.css', './create-player.page.css'],
+})
+export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements OnInit {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly modals = inject(ModalService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly tools = inject(PostMediaService);
+
+  readonly modify = input(false);
+  /** With `modify`: somebody who isn't on the design yet. */
+  readonly new = input(false);
+  readonly forProfile = input(false);
+  readonly newMember = input(false);
+  readonly person = input<DesignPerson>();
+  readonly template = input('');
+  readonly sectionData = input<VimblyPlayersData>();
+  readonly socialPost = input<VimblyPost>();
+  readonly contactLabel = input<ContactLabel>();
+  readonly teamsList = input<readonly ContactLabel[]>([]);
+
+  private readonly place = viewChild(MediaDropComponent);
+
+  protected readonly isSquad = computed(() => this.template() === 'squad');
+  protected readonly isWebsite = computed(() => this.template() === 'websiteSquad');
+  protected readonly isEdited = computed(() => this.modify() && !this.new());
+  protected readonly isMember = computed(() => !this.modify());
+  private readonly isHidden = computed(() => {
+    const { isStaff, position } = this.person() ?? {};
+    return !!isStaff && position === HIDDEN;
+  });
+  protected readonly showNumber = computed(
+    () => this.inviteType() === 'Player' && !this.isSquad() && !this.forProfile() && !this.isHidden(),
+  );
+  protected readonly showStaffRole = computed(
+    () => this.isSquad() && !!this.person()?.isStaff && !this.isHidden(),
+  );
+  protected readonly showAfters = computed(
+    () =>
+      this.isEdited() &&
+      !this.forProfile() &&
+      !this.isSquad() &&
+      !this.isWebsite() &&
+      this.person()?.position !== HIDDEN,
+  );
+  protected readonly title = computed(() =>
+    this.newMember() ? 'addIndividual' : this.person() ? 'modifyPlayer' : 'createPlayer',
+  );
+
+  protected readonly inviteTypes: InviteType[] = ['Player', 'Guardian', 'Manager'];
+  protected readonly inviteType = signal<InviteType>('Player');
+  protected readonly sendInviteImmediately = signal(true);
+  protected readonly teams = linkedSignal((): ContactLabel[] => {
+    const team = this.contactLabel();
+    return team ? [team] : [];
+  });
+  protected readonly preferredCountries = computed(() => {
+    const own = this.account.clubService.getCurrentClub().countryCode.toLowerCase();
+    return [...new Set([own, 'us', 'au', 'gb'].filter(Boolean))];
+  });
+  protected readonly useProfileImage = linkedSignal(() => !!this.person()?.useProfileImage);
+  /** Changes of these stay when the form is closed: the file is there by then. */
+  protected readonly media = linkedSignal(() => this.person()?.clubMedia);
+  protected readonly settings = linkedSignal(() => this.person()?.mediaSettings);
+
+  protected readonly form = new FormGroup({
+    playerName: new FormControl('', { nonNullable: true }),
+    firstName: new FormControl('', { nonNullable: true }),
+    lastName: new FormControl('', { nonNullable: true }),
+    tagLine: new FormControl('', { nonNullable: true }),
+    shirtNo: new FormControl('', { nonNullable: true }),
+    position: new FormControl('', { nonNullable: true }),
+    afters: new FormControl('', { nonNullable: true }),
+    email: new FormControl('', { nonNullable: true, validators: mailValidators }),
+    mobile: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
+  });
+  private readonly values = toSignal(
+    this.form.events.pipe(map(() => ({ ...this.form.getRawValue(), isValid: this.form.valid }))),
+  );
+  protected readonly canInvite = computed(() => !!(this.values()?.email.trim() || this.values()?.mobile));
+  protected readonly isReady = computed(() => {
+    const isValid = this.values()?.isValid ?? this.form.valid;
+    return isValid && (this.modify() || this.canInvite());
+  });
+
+  protected readonly continue = new Task(async () => {
+    if (!this.modify()) return this.createMember();
+    if (this.forProfile()) {
+      const { firstName, lastName, tagLine } = this.form.getRawValue();
+      return this.close({ updated: { firstName, lastName, tagLine } });
+    }
+    const person = this.written();
+    await this.close(this.new() ? { added: person } : { updated: person });
+  });
+
+  ngOnInit(): void {
+    const {
+      firstName = '',
+      lastName = '',
+      tagLine = '',
+      shirtNumber,
+      position,
+      afters,
+    } = this.person() ?? {};
+    if (!this.forProfile()) {
+      this.form.controls.playerName.addValidators([Validators.required, Validators.minLength(2)]);
+    }
+    const playerName = this.person() ? fullNameOf({ ...this.person(), firstName, lastName }) : '';
+    this.form.patchValue({
+      ...{ playerName, firstName, lastName, tagLine, afters: afters ?? '' },
+      ...{ shirtNo: shirtNumber ?? '', position: position === HIDDEN ? '' : (position ?? '') },
+    });
+  }
+
+  protected async addTeam(event: Event): Promise<void> {
+    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { at: event });
+    const team = answer?.pickedTeam;
+    if (!team) return;
+    this.removeTeam(team);
+    this.teams.update((teams) => [...teams, team]);
+  }
+
+  protected removeTeam({ contactLabelId }: ContactLabel): void {
+    this.teams.update((teams) => teams.filter((team) => team.contactLabelId !== contactLabelId));
+  }
+
+  protected deletePlayer(): void {
+    void this.close({ deleted: true });
+  }
+
+  /** From the library it stands in the middle again. */
+  protected async pickMedia(): Promise<void> {
+    const item = await this.tools.pickMedia();
+    if (item) this.keepMedia(item, mediaSettings({ duration: 0 }));
+  }
+
+  protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
+    const item = await this.tools.addMedia(what);
+    if (item) this.keepMedia(item, { ...this.ownSettings(), maskFilename: undefined });
+  }
+
+  protected async changeMedia(event: Event): Promise<void> {
+    const answer = await this.tools.changeMedia(event);
+    if (answer === 'remove') this.keepMedia(undefined, this.settings());
+    if (answer === 'upload') this.place()?.choose();
+    if (answer === 'mediaLibrary') await this.pickMedia();
+  }
+
+  protected async alignMedia(item: ClubMedia): Promise<void> {
+    const settings = await this.tools.alignMedia(item, this.ownSettings(), this.sectionData()?.mediaBase);
+    if (settings) this.keepMedia(item, settings);
+  }
+
+  protected async editMask(item: ClubMedia): Promise<void> {
+    const post = this.socialPost();
+    if (!post) return;
+    const club = this.account.clubService.getCurrentClub();
+    const mask = await this.tools.editMask(item, this.settings()?.maskFilename, post, club);
+    if (mask) {
+      this.keepMedia(item, { ...this.ownSettings(), maskFilename: mask === 'delete' ? undefined : mask });
+    }
+  }
+
+  /** Each player has settings of their own. */
+  private ownSettings() {
+    return this.settings() ?? { ...mediaSettings(), ...this.sectionData()?.mediaDefaults };
+  }
+
+  private keepMedia(
+    clubMedia: ClubMedia | undefined,
+    settings: VimblyTeamsheetPerson['mediaSettings'],
+  ): void {
+    this.media.set(clubMedia);
+    this.settings.set(settings);
+    const person = this.person();
+    if (person) Object.assign(person, { clubMedia, mediaSettings: settings });
+  }
+
+  private written(): VimblyTeamsheetPerson & DesignPerson {
+    const { playerName, shirtNo, position, afters, tagLine } = this.form.getRawValue();
+    const before = { firstName: '', lastName: '', ...this.person() };
+    const isRoleKept = before.position === HIDDEN || (this.isSquad() && !before.isStaff);
+    return {
+      ...withName(before, playerName),
+      ...(!this.isSquad() && { shirtNumber: shirtNo }),
+      ...(!isRoleKept && { position }),
+      ...(this.showAfters() && { afters }),
+      ...(this.isSquad() && { tagLine, clubMedia: this.media(), mediaSettings: this.settings() }),
+      ...(this.isWebsite() && { useProfileImage: this.useProfileImage() }),
+    };
+  }
+
+  private async createMember(): Promise<void> {
+    const { playerName, shirtNo, position, email, mobile } = this.form.getRawValue();
+    const { firstName, lastName } = withName({ firstName: '', lastName: '' }, playerName);
+    const type = this.inviteType();
+    const roles = await firstKnown(this.roles.watchClubRoles());
+    const role =
+      type === 'Player'
+        ? await this.roles.playerRole()
+        : roles.find(({ name, isManager }) => (type === 'Manager' ? isManager : name === type));
+    const [first, ...others] = this.teams();
+    const contact = await this.book.inviteUser(
+      {
+        ...{ firstName, lastName, email: email.trim() },
+        ...(mobile && { mobileNumber: mobile.e164Number }),
+        ...(this.newMember() && !this.sendInviteImmediately() && { delayInvite: true }),
+        address: { position: { shirtNo, position } },
+      },
+      first?.contactLabelId ?? -1,
+      role?.clubRoleId ?? -1,
+    );
+    if (!contact) return;
+    for (const { contactLabelId } of others) {
+      await this.roles.addLabel(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
+    }
+    await this.close({ added: contact });
+  }
+}

@@ -1,0 +1,201 @@
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { CompetitionsService } from '@app/events/data/competitions.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventPickersService } from '@app/events/data/event-pickers.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, HomeFixture } from '@common/wire/events';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { EventInfoModifications } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { map } from 'rxjs';
+import { MatchScoreComponent } from '../components/match-score.component';
+import { byMinute, type ShownFixture } from '../data/fixture-form';
+
+const blank: EventFixture = {
+  ...{ eventFixtureId: -1, eventType: 'Fixture', title: '', opponent: '', startDate: -1, matchTime: -1 },
+  ...{ meetTime: -1, homeFixture: 'Unknown', contactLabelIds: [], competitionId: -1, locationAddress: null },
+  ...{ imageUrl: null, creatorId: -1, addressBookId: -1, homeScore: '', awayScore: '' },
+  ...{ cancelledDate: -1, deletedDate: -1, editedDate: -1 },
+};
+
+/** Changes what a graphic says about a match, or makes a new match. */
+@Component({
+  selector: 'app-vimbly-add-edit-event',
+  imports: [
+    ionic,
+    MatchScoreComponent,
+    ReactiveFormsModule,
+    ThrottleClickDirective,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './fixture-form.page.html',
+  styleUrl: './fixture-form.page.css',
+})
+export class VimblyAddEditEventComponent
+  extends ModalScreen<{ modifications?: EventInfoModifications; eventFixture?: EventFixture }>
+  implements OnInit
+{
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly pickers = inject(EventPickersService);
+  private readonly teams = inject(ChooseTeamService);
+
+  readonly eventFixture = input.required<ShownFixture>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly contactLabel = input<ContactLabel>();
+  /** Nothing is stored: the graphic gets the answer. */
+  readonly modify = input(false);
+  readonly currentClub = input.required<ClubRecord>();
+
+  /** The form's own copy: who closes it has changed nothing. */
+  protected readonly match = linkedSignal((): EventFixture => ({ ...blank, ...this.eventFixture() }));
+  protected readonly team = linkedSignal(() => this.contactLabel());
+  protected readonly isNew = computed(() => this.match().eventFixtureId < 1 && !this.modify());
+  protected readonly scoreHasChanged = signal(false);
+  protected readonly sides: HomeFixture[] = ['Home', 'Away'];
+
+  protected readonly form = new FormGroup({
+    teamName: new FormControl('', { nonNullable: true, validators: Validators.required }),
+    opposition: new FormControl('', {
+      nonNullable: true,
+      validators: [Validators.required, Validators.minLength(2)],
+    }),
+    date: new FormControl('', { nonNullable: true, validators: Validators.required }),
+    time: new FormControl('', { nonNullable: true }),
+    location: new FormControl('', { nonNullable: true }),
+    competition: new FormControl('', { nonNullable: true }),
+  });
+  private readonly values = toSignal(
+    this.form.events.pipe(map(() => ({ ...this.form.getRawValue(), isValid: this.form.valid }))),
+  );
+  protected readonly isValid = computed(() => this.values()?.isValid);
+  private readonly all = toSignal(inject(CompetitionsService).watchCompetitions);
+  private readonly ofTeam = computed(() =>
+    (this.all() ?? []).filter(({ competitionLabels }) =>
+      competitionLabels?.some(({ contactLabelId }) => contactLabelId === this.team()?.contactLabelId),
+    ),
+  );
+  /** Whose name stands over the score. */
+  protected readonly sideNames = computed(() => {
+    const name = this.values()?.teamName || this.form.value.teamName;
+    return [{ ...this.team(), name } as ContactLabel];
+  });
+  private readonly times = toSignal(this.form.events.pipe(map(() => this.when())));
+  protected readonly showScoreHolder = computed(() => {
+    const { startDate, matchTime } = this.times() ?? this.when();
+    const isPlayed = startDate > 0 && startDate < Date.now() && matchTime < Date.now();
+    return isPlayed && this.match().homeFixture !== 'Unknown' && this.match().eventType === 'Fixture';
+  });
+
+  protected readonly create = new Task(async () => {
+    const { opposition, location } = this.form.getRawValue();
+    const { startDate, matchTime } = this.when();
+    const { contactLabelIds, competitionId, homeFixture, homeScore, awayScore, statistics } = this.match();
+    const eventFixture = await this.events.saveEvent({
+      ...{ eventFixtureId: -1, localId: Date.now(), contactLabelIds, sendPrompts: false },
+      updateFields: {
+        ...{ eventType: 'Fixture', title: `vs ${opposition}`, opponent: opposition, startDate, matchTime },
+        ...{ matchLocation: location, competitionId, homeFixture, homeScore, awayScore, statistics },
+      },
+    });
+    if (eventFixture) await this.close({ eventFixture });
+  });
+
+  ngOnInit(): void {
+    const event = this.eventFixture();
+    const { startDate = -1, matchTime = -1, competitionId = -1 } = event;
+    const day = startDate > 0 ? startDate : this.modify() ? -1 : Date.now();
+    const known = this.all()?.find((one) => one.competitionId === competitionId)?.title;
+    this.form.setValue({
+      teamName: event.teamName || event.contactLabels?.[0]?.name || this.contactLabel()?.name || '',
+      opposition: event.opponent ?? '',
+      date: day > 0 ? this.dates.toFormat(day, 'yyyy-MM-dd') : '',
+      time: matchTime > -1 ? this.dates.toFormat(matchTime, 'HH:mm') : '',
+      location: (event.location || event.locationAddress?.venueName || event.matchLocation || '').trim(),
+      competition: event.competition || known || '',
+    });
+  }
+
+  protected async pickTeam(): Promise<void> {
+    const chosen = await this.teams.chooseTeam(this.currentUser(), 'event', { eventType: 'Fixture' });
+    const [team] = chosen ?? [];
+    if (!team) return;
+    this.team.set(team);
+    this.form.patchValue({ teamName: team.name });
+    if (this.isNew()) this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
+  }
+
+  protected async pickCompetition(): Promise<void> {
+    const competitionId = await this.pickers.selectCompetition(this.ofTeam(), this.team());
+    if (!competitionId) return;
+    this.match.update((match) => ({ ...match, competitionId }));
+    const found = this.all()?.find((one) => one.competitionId === competitionId);
+    this.form.patchValue({ competition: found?.title ?? '' });
+  }
+
+  /** A second tap takes it back. */
+  protected toggleHomeAway(side: HomeFixture): void {
+    this.match.update((match) => ({
+      ...match,
+      homeFixture: match.homeFixture === side ? 'Unknown' : side,
+    }));
+  }
+
+  protected scoreChange(match: EventFixture): void {
+    const statistics = match.statistics && byMinute(match.statistics);
+    this.match.set({ ...match, statistics });
+    this.scoreHasChanged.set(true);
+  }
+
+  protected async confirmChanges(): Promise<void> {
+    const { teamName, opposition, location, competition } = this.form.getRawValue();
+    const { homeFixture, homeScore, awayScore, statistics, platformData } = this.match();
+    const modifications: EventInfoModifications = {
+      ...{ teamName, opponent: opposition, ...this.when(), homeFixture, homeScore, awayScore, statistics },
+      ...{ location, competition, platformData },
+    };
+    await this.close({ modifications });
+  }
+
+  protected async checkForClose(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    if (!this.scoreHasChanged()) return true;
+    const alert = await this.alerts.create({
+      header: 'events.editEvent.unsavedChanges',
+      message: 'events.editEvent.areYouSure',
+      backdropDismiss: false,
+      buttons: [
+        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
+        { text: 'events.newEvent.multipleFixtures.yes', role: 'leave' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'leave';
+  }
+
+  /** On the day when clocks change, too, kick-off is when the form says. */
+  private when(): { startDate: number; matchTime: number } {
+    const { date, time } = this.form.getRawValue();
+    if (!date) return { startDate: -1, matchTime: -1 };
+    const day = this.dates.fromISO(date).startOf('day');
+    const [hour, minute] = time.split(':').map(Number);
+    const isTimed = time.includes(':');
+    return { startDate: day.toMillis(), matchTime: isTimed ? day.set({ hour, minute }).toMillis() : -1 };
+  }
+}

@@ -1,0 +1,178 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  moveItemInArray,
+} from '@angular/cdk/drag-drop';
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyEventEntry, VimblyFixture, VimblyFormat } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { FixtureLineComponent } from '../components/fixture-line.component';
+import {
+  type ChosenFixtures,
+  entriesOf,
+  fixtureRow,
+  lastInPicture,
+  listFrom,
+  type ListRow,
+  subtitleRow,
+} from '../data/fixtures-list';
+import { GraphicFixturesService } from '../data/graphic-fixtures.service';
+import { sortByMenu } from '../vimbly.screens';
+
+/** Which matches of some days a post lists, and in which order. */
+@Component({
+  selector: 'app-vimbly-fixtures-picker',
+  imports: [
+    ionic,
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    FixtureLineComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './fixtures-picker.page.html',
+  styleUrl: './fixtures-picker.page.css',
+})
+export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implements OnInit {
+  private readonly modals = inject(ModalService);
+  private readonly fixtures = inject(GraphicFixturesService);
+
+  readonly type = input.required<'fixtures' | 'results'>();
+  readonly format = input<VimblyFormat>('Post');
+  readonly startDate = input('');
+  readonly endDate = input('');
+  readonly eventsList = input<readonly VimblyEventEntry[]>([]);
+  readonly currentClub = input<ClubRecord>();
+
+  protected readonly from = signal('');
+  protected readonly to = signal('');
+  /** Undefined while they load. */
+  protected readonly rows = signal<readonly ListRow[] | undefined>(undefined);
+  protected readonly fixturesNot = signal<readonly VimblyFixture[]>([]);
+  protected readonly sections = signal<readonly ContactLabel[]>([]);
+  protected readonly excluded = signal<ReadonlySet<number>>(new Set());
+  private readonly sectionOf = signal<ReadonlyMap<number, number>>(new Map());
+  protected readonly indexOfOverflow = computed(() =>
+    lastInPicture(this.rows() ?? [], this.format(), (row) => this.isHidden(row)),
+  );
+
+  /** What was chosen, also of days that aren't loaded now: they may come back. */
+  private remembered: VimblyEventEntry[] = [];
+  private loaded: VimblyFixture[] = [];
+  private loads = 0;
+
+  ngOnInit(): void {
+    const saturday = this.fixtures.saturday(this.type() === 'results');
+    this.from.set(this.startDate() || saturday);
+    this.to.set(this.endDate() || this.startDate() || saturday);
+    this.remembered = [...this.eventsList()];
+    void this.load();
+  }
+
+  /** The latest dates win. */
+  protected setDates(change: { from?: string; to?: string }): void {
+    const { from, to } = { from: this.from(), to: this.to(), ...change };
+    if (!from || (from === this.from() && to === this.to())) return;
+    this.from.set(from);
+    this.to.set(to < from ? from : to);
+    void this.load();
+  }
+
+  private async load(): Promise<void> {
+    this.remember();
+    const load = ++this.loads;
+    this.rows.set(undefined);
+    const found = await this.fixtures.between(this.from(), this.to());
+    if (load !== this.loads) return;
+    this.loaded = found ? found.fixtures : [];
+    this.sections.set(found ? found.sections : []);
+    this.sectionOf.set(found ? found.sectionOf : new Map());
+    const { rows, others } = listFrom(this.remembered, this.loaded);
+    this.rows.set(rows);
+    this.fixturesNot.set(others);
+  }
+
+  private remember(): void {
+    const rows = this.rows();
+    if (!rows) return;
+    const ids = new Set(this.loaded.map(({ eventFixtureId }) => eventFixtureId));
+    const away = this.remembered.filter(
+      ({ type, eventFixturedId = -1 }) => type === 'fixture' && !ids.has(eventFixturedId),
+    );
+    this.remembered = [...entriesOf(rows), ...away];
+  }
+
+  protected isHidden(row: ListRow): boolean {
+    const section = row.type === 'fixture' && this.sectionOf().get(row.fixture.eventFixtureId);
+    return !!section && this.excluded().has(section);
+  }
+
+  protected selectSections({ contactLabelId }: ContactLabel): void {
+    this.excluded.update((excluded) => {
+      const next = new Set(excluded);
+      if (!next.delete(contactLabelId)) next.add(contactLabelId);
+      return next;
+    });
+  }
+
+  protected notFix(row: ListRow): void {
+    this.rows.update((rows) => rows?.filter((other) => other !== row));
+    if (row.type === 'fixture') this.fixturesNot.update((others) => [...others, row.fixture]);
+  }
+
+  protected addFix(fixture: VimblyFixture): void {
+    this.rows.update((rows = []) => [...rows, fixtureRow(fixture)]);
+    this.fixturesNot.update((others) => others.filter((other) => other !== fixture));
+  }
+
+  protected addSubTitle(): void {
+    this.rows.update((rows = []) => [subtitleRow(), ...rows]);
+  }
+
+  protected write(row: ListRow, subTitle: string): void {
+    this.rows.update(
+      (rows) => rows?.map((other) => (other === row ? { ...other, subTitle } : other)) as ListRow[],
+    );
+  }
+
+  protected doReorder({
+    previousIndex,
+    currentIndex,
+  }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {
+    const rows = [...(this.rows() ?? [])];
+    if (currentIndex < 0 || currentIndex >= rows.length) return;
+    moveItemInArray(rows, previousIndex, currentIndex);
+    this.rows.set(rows);
+  }
+
+  /** Brings back what was left out; the words between the matches go to the top. */
+  protected async sortByMenu(event: Event): Promise<void> {
+    event.stopPropagation();
+    const by = await this.modals.open(sortByMenu, {}, { at: event });
+    if (!by) return;
+    const name = ({ teamName = '' }: VimblyFixture) => teamName;
+    const sorted =
+      by === 'name'
+        ? [...this.loaded].sort((one, other) =>
+            name(one).localeCompare(name(other), undefined, { sensitivity: 'base' }),
+          )
+        : this.loaded;
+    const words = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
+    this.rows.set([...words, ...sorted.map(fixtureRow)]);
+    this.fixturesNot.set([]);
+  }
+
+  protected async update(): Promise<void> {
+    const rows = (this.rows() ?? []).filter((row) => !this.isHidden(row));
+    await this.close({ startDate: this.from(), endDate: this.to(), eventsList: entriesOf(rows) });
+  }
+}

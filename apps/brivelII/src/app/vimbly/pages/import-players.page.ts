@@ -1,0 +1,134 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { phoneContacts } from '@app/contacts/data/device-people';
+import { type DeviceContact, DeviceContactsService } from '@app/platform/data/device-contacts.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { rowHeight } from '@app/shared/data/row-height';
+import { initials } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { TranslatePipe } from '@ngx-translate/core';
+import { teamList } from '../vimbly.screens';
+
+interface Person {
+  contact: DeviceContact;
+  name: string;
+  phone: string;
+  imported: boolean;
+  error: string;
+}
+
+/** Brings people of the phone's address book into the club as players. */
+@Component({
+  selector: 'app-import-players',
+  imports: [
+    ionic,
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './import-players.page.html',
+  styleUrl: './add-players.page.css',
+})
+export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Contact[] }> implements OnInit {
+  private readonly book = inject(AddressBookService);
+  private readonly device = inject(DeviceContactsService);
+  private readonly modals = inject(ModalService);
+  private readonly roles = inject(ClubRolesService);
+
+  readonly contactLabel = input<ContactLabel>();
+  readonly teamsList = input<readonly ContactLabel[]>([]);
+
+  protected readonly row = rowHeight(24, 44);
+  protected readonly initials = initials;
+  /** Undefined until the device has told them. */
+  protected readonly people = signal<readonly Person[] | undefined>(undefined);
+  protected readonly term = signal('');
+  protected readonly shown = computed(() => {
+    const wanted = this.term().trim().toLowerCase();
+    return this.people()?.filter(({ name, phone }) => `${name} ${phone}`.toLowerCase().includes(wanted));
+  });
+  protected readonly selected = signal<readonly Person[]>([]);
+  protected readonly teams = linkedSignal((): ContactLabel[] => {
+    const team = this.contactLabel();
+    return team ? [team] : [];
+  });
+  protected readonly importing = signal(false);
+  protected readonly importingPercentage = signal(0);
+  protected readonly imported = signal<readonly Contact[]>([]);
+
+  /** One after another, so that each can say how it went. */
+  protected readonly import = new Task(async () => {
+    this.importing.set(true);
+    const role = await this.roles.playerRole();
+    const [first, ...others] = this.teams();
+    const people = this.selected();
+    for (const [index, person] of people.entries()) {
+      const [known] = phoneContacts([person.contact], this.book.currentClub.countryCode);
+      let error = '';
+      const contact =
+        known &&
+        (await this.book.inviteUser(
+          {
+            ...{ firstName: known.firstName, lastName: known.lastName },
+            ...(known.validNumber && { mobileNumber: known.number }),
+            email: person.contact.emails?.[0]?.value ?? '',
+          },
+          first?.contactLabelId ?? -1,
+          role?.clubRoleId ?? -1,
+          (message, header) => (error = [header, message].filter(Boolean).join(': ')),
+        ));
+      if (contact) {
+        this.imported.update((imported) => [...imported, contact]);
+        for (const { contactLabelId } of others) {
+          await this.roles.addLabel(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
+        }
+      }
+      const outcome = { ...person, imported: !!contact, error: contact ? '' : error };
+      this.selected.update((all) => all.map((one) => (one === person ? outcome : one)));
+      this.importingPercentage.set(Math.round((100 * (index + 1)) / people.length));
+    }
+  });
+
+  async ngOnInit(): Promise<void> {
+    const contacts = await this.device.getContacts();
+    const people = contacts.map((contact): Person => {
+      const { displayName, name, phoneNumbers } = contact;
+      const whole = [name?.givenName, name?.familyName].filter(Boolean).join(' ');
+      const phone = phoneNumbers?.[0]?.value ?? '';
+      return { contact, name: displayName || whole || phone, phone, imported: false, error: '' };
+    });
+    this.people.set(people.sort((one, other) => one.name.localeCompare(other.name)));
+  }
+
+  protected checkChecked(person: Person, isChecked: boolean): void {
+    this.remove(person);
+    if (isChecked) this.selected.update((selected) => [...selected, person]);
+  }
+
+  protected remove(person: Person): void {
+    this.selected.update((selected) => selected.filter((other) => other !== person));
+  }
+
+  protected async addTeam(event: Event): Promise<void> {
+    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { at: event });
+    if (!answer) return;
+    this.removeTeam(answer.pickedTeam);
+    this.teams.update((teams) => [...teams, answer.pickedTeam]);
+  }
+
+  protected removeTeam({ contactLabelId }: ContactLabel): void {
+    this.teams.update((teams) => teams.filter((team) => team.contactLabelId !== contactLabelId));
+  }
+
+  protected finished(): void {
+    void this.close({ imported: [...this.imported()] });
+  }
+}

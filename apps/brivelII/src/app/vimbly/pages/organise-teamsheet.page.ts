@@ -1,0 +1,135 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  CdkDropListGroup,
+  moveItemInArray,
+  transferArrayItem,
+} from '@angular/cdk/drag-drop';
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import type { ClubMedia } from '@common/wire/media';
+import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { tallSheet } from '../data/looks';
+import { storedAt } from '../data/media-item';
+import { fullNameOf, type OrganisedTeamsheet } from '../data/teamsheet-names';
+import { createPlayer } from '../vimbly.screens';
+
+type Lists = Pick<OrganisedTeamsheet, 'teamsheet' | 'subStaff'>;
+type ListName = keyof Lists;
+
+const HIDDEN = '!hidden';
+
+/** The people of a post in their order, with numbers and positions. */
+@Component({
+  selector: 'app-organise-teamsheet',
+  imports: [ionic, CdkDrag, CdkDragHandle, CdkDropList, CdkDropListGroup, TranslatePipe, UserImageComponent],
+  templateUrl: './organise-teamsheet.page.html',
+  styleUrls: ['../posts-parts.css', './organise-teamsheet.page.css'],
+})
+export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> {
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+
+  readonly teamsheet = input<readonly VimblyTeamsheetPerson[]>([]);
+  readonly subStaff = input<readonly VimblyTeamsheetPerson[]>([]);
+  readonly staffHeading = input('');
+  readonly template = input<string>('');
+  readonly sectionData = input<VimblyPlayersData>();
+  readonly socialPost = input<VimblyPost>();
+
+  /** Copies: who closes this without "done" has changed nothing. */
+  protected readonly lists = linkedSignal((): Lists => {
+    const copies = (people: readonly VimblyTeamsheetPerson[]) =>
+      people.map((person) => ({ ...person, fullName: fullNameOf(person) }));
+    return { teamsheet: copies(this.teamsheet()), subStaff: copies(this.subStaff()) };
+  });
+  protected readonly heading = linkedSignal(() => this.staffHeading());
+  protected readonly editingStaffHeading = signal(false);
+  private readonly headingField = viewChild<ElementRef<HTMLInputElement>>('headingField');
+
+  protected readonly isSquad = computed(() => this.template() === 'squad');
+  protected readonly names = computed((): ListName[] =>
+    this.isSquad() ? ['teamsheet'] : ['teamsheet', 'subStaff'],
+  );
+  protected readonly hidden = HIDDEN;
+
+  protected thumbnail({ thumbsDirectory }: ClubMedia): string {
+    return storedAt(`${thumbsDirectory}/d.png`);
+  }
+
+  /** "Captain: Noor Haddad" */
+  protected label(what: string, { fullName = '' }: VimblyTeamsheetPerson): string {
+    return this.language.text(`Vimbly.builder.components.organise.${what}`, { name: fullName });
+  }
+
+  protected change(list: ListName, index: number, change: Partial<VimblyTeamsheetPerson>): void {
+    this.lists.update((lists) => ({
+      ...lists,
+      [list]: lists[list].map((person, place) => (place === index ? { ...person, ...change } : person)),
+    }));
+  }
+
+  protected drop({ previousContainer, container, previousIndex, currentIndex }: CdkDragDrop<ListName>): void {
+    const lists = { teamsheet: [...this.lists().teamsheet], subStaff: [...this.lists().subStaff] };
+    const [from, to] = [lists[previousContainer.data], lists[container.data]];
+    if (from === to) moveItemInArray(to, previousIndex, currentIndex);
+    else transferArrayItem(from, to, previousIndex, currentIndex);
+    this.lists.set(lists);
+  }
+
+  /** The same with the arrow keys, from one list into the other, too. */
+  protected move(event: Event, list: ListName, index: number, by: 1 | -1): void {
+    event.preventDefault();
+    const lists = { teamsheet: [...this.lists().teamsheet], subStaff: [...this.lists().subStaff] };
+    const to = index + by;
+    const other = list === 'teamsheet' ? 'subStaff' : 'teamsheet';
+    if (to >= 0 && to < lists[list].length) moveItemInArray(lists[list], index, to);
+    else if (!this.isSquad() && (list === 'teamsheet') === by > 0) {
+      transferArrayItem(lists[list], lists[other], index, by > 0 ? 0 : lists[other].length);
+    }
+    this.lists.set(lists);
+  }
+
+  protected editStaffHeading(): void {
+    this.editingStaffHeading.set(true);
+    setTimeout(() => this.headingField()?.nativeElement.focus(), 100);
+  }
+
+  protected async addPlayer(): Promise<void> {
+    const answer = await this.modals.open(createPlayer, { modify: true, new: true }, tallSheet);
+    const added = answer && 'added' in answer ? (answer.added as VimblyTeamsheetPerson) : undefined;
+    if (added) this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, added] }));
+  }
+
+  protected async editPlayer(person: VimblyTeamsheetPerson, index: number, list: ListName): Promise<void> {
+    const inputs = {
+      ...{ modify: true, person, template: this.template(), sectionData: this.sectionData() },
+      socialPost: this.socialPost(),
+    };
+    const answer = await this.modals.open(createPlayer, inputs, tallSheet);
+    if (answer && 'updated' in answer) this.change(list, index, answer.updated as VimblyTeamsheetPerson);
+    if (answer && 'deleted' in answer) {
+      this.lists.update((lists) => ({ ...lists, [list]: lists[list].filter((_, place) => place !== index) }));
+    }
+  }
+
+  protected async done(): Promise<void> {
+    await this.close({ ...this.lists(), staffHeading: this.heading() });
+  }
+}

@@ -1,0 +1,73 @@
+import { Component, inject, input, signal } from '@angular/core';
+import { AppNameService } from '@app/platform/data/app-name.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { EventFixture } from '@common/wire/events';
+import type { VimblyFixture } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { FixtureLineComponent } from '../components/fixture-line.component';
+
+/** One of the club's matches, for a post. */
+@Component({
+  selector: 'app-vimbly-select-event',
+  imports: [ionic, FixtureLineComponent, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header titleString="selectEvent" />
+    <ion-content>
+      <p class="soft">
+        {{ 'Vimbly.builder.components.selectEvent.' + (pastEvents() ? 'past' : 'coming') | translate }}
+      </p>
+      @if (clubEvents().length) {
+        <ion-list>
+          <ion-radio-group [value]="chosen()?.eventFixtureId" (ionChange)="choose($event.detail.value)">
+            @for (event of clubEvents(); track event.eventFixtureId) {
+              <ion-item>
+                <ion-radio justify="space-between" [value]="event.eventFixtureId">
+                  <app-fixture-line [match]="event" [showScore]="!!event.hasScore" />
+                </ion-radio>
+              </ion-item>
+            }
+          </ion-radio-group>
+        </ion-list>
+      } @else {
+        <p class="none">{{ 'Vimbly.builder.components.selectEvent.none' | translate }}</p>
+      }
+      @if (canCreate) {
+        <ion-button fill="outline" expand="block" (click)="close({ create: true })">
+          <ion-icon slot="start" name="add-outline" />
+          {{ 'Vimbly.builder.components.selectEvent.createEvent' | translate }}
+        </ion-button>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!chosen()" (click)="close({ eventFixture: chosen()! })">
+          {{ 'Vimbly.builder.components.addToGraphic' | translate }}
+        </ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styleUrl: '../components/sections.css',
+  styles: `
+    ion-radio::part(label) {
+      flex: 1;
+      margin-inline-end: var(--space-2);
+    }
+  `,
+})
+export class VimblySelectEventComponent extends ModalScreen<
+  { eventFixture: EventFixture } | { create: true }
+> {
+  readonly clubEvents = input.required<readonly VimblyFixture[]>();
+  readonly pastEvents = input(false);
+
+  /** The club's app has its calendar for that. */
+  protected readonly canCreate = inject(AppNameService).getAppName() !== 'brivel';
+  protected readonly chosen = signal<VimblyFixture | undefined>(undefined);
+
+  protected choose(id: unknown): void {
+    this.chosen.set(this.clubEvents().find(({ eventFixtureId }) => eventFixtureId === id));
+  }
+}
