@@ -1,4 +1,5 @@
 import { fromMinor, inMinor, sumOf } from './money';
+import { ProductType } from './product-type';
 import type { Invoice } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
@@ -30,6 +31,20 @@ export const isPaid = ({
   refundedTimestamp,
 }: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp'>): boolean =>
   paidTimestamp > -1 && refundedTimestamp === -1;
+
+/** Money has come for it. What a credit settled is paid as well, but nobody paid it. */
+export const isReceived = (
+  invoice: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp' | 'paymentType'>,
+): boolean => isPaid(invoice) && invoice.paymentType !== 'CREDIT';
+
+/** Neither owed nor received: a credit took its place. */
+export const isWaived = (
+  invoice: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp' | 'paymentType'>,
+): boolean => isPaid(invoice) && invoice.paymentType === 'CREDIT';
+
+/** What the club owes a member. It makes less what they have to pay, and nobody can pay it. */
+export const isCredit = ({ invoiceProducts: [line] }: Pick<Invoice, 'invoiceProducts'>): boolean =>
+  line?.stripeProductTypeId === ProductType.Credit;
 
 /** A bank has taken it, or is about to. It has several words for that. */
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>

@@ -1,4 +1,4 @@
-import { isPaid } from '@common/invoices';
+import { amountAsked, isReceived } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import { at, day } from '../demo/tools';
@@ -11,10 +11,10 @@ export function overviewOf(session: Session): ClubOverview {
   const { world, club } = session;
   const days = Array.from({ length: DAYS }, (_, index) => at(index + 1 - DAYS));
   const income = new Map(days.map((start) => [start, 0]));
-  for (const { paidTimestamp, amount } of ledgerOf(world)(club).live(isPaid)) {
-    const start = new Date(paidTimestamp).setHours(0, 0, 0, 0);
+  for (const invoice of ledgerOf(world)(club).live(isReceived)) {
+    const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);
     const before = income.get(start);
-    if (before !== undefined) income.set(start, fromMinor(inMinor(before) + inMinor(amount)));
+    if (before !== undefined) income.set(start, fromMinor(inMinor(before) + inMinor(amountAsked(invoice))));
   }
   const ages = world
     .members(club)

@@ -1,3 +1,4 @@
+import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, SentConcession, SentProduct } from '@common/wire/payments/products';
@@ -5,7 +6,11 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { calendarOf } from '../events/state';
+import type { Session } from '../handlers';
 import { World } from '../world';
+import { providerOf } from './checkout/provider';
+import { ownWallet } from './checkout/wallet';
+import { ledgerOf } from './invoices/ledger';
 
 const treasurer = 'Bo Li';
 const administrator = 'Gwenllian Prys-Abercrombie';
@@ -255,6 +260,95 @@ it('keeps a credit for a member who owes nothing', async () => {
   const { paymentsDue } = await ask('Wren Ito', 'getPaymentsDue', { ...target, livemode: true });
   const credits = paymentsDue.filter(({ paymentType }) => paymentType === 'CREDIT');
   expect(credits).toMatchObject([{ amount: 12.5, notes: 'Petrol', paidTimestamp: -1 }]);
+
+  // It is the member's money, which the club can't take as well.
+  const { stripeInvoiceId } = one(credits);
+  const asked = { stripeInvoiceId, collectorId: 0 };
+  for (const method of ['markCashPayment', 'paidByPOS', 'paidByBACS'] as const) {
+    await expect(ask(treasurer, method, asked)).rejects.toThrow('This is a credit');
+  }
+  const more = { stripeInvoiceId, amount: 99, amountCash: 99, notes: '' };
+  await expect(ask(treasurer, 'editInvoice', more)).rejects.toThrow('This is a credit');
+  const pay = { stripeInvoiceIds: [stripeInvoiceId], livemode: true };
+  await expect(ask('Wren Ito', 'makePayments', pay)).rejects.toThrow('This is a credit');
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
+});
+
+it('counts what came as the club’s income: by card without its fee, and no credits', async () => {
+  const { ask, charge, id, named, world } = await setUp();
+  const { standing } = ledgerOf(world)('saltmarsh');
+  standing.length = 0;
+  const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
+  ownWallet({ world, userId: id('Wren Ito') } as Session, true).add(providerOf(world).save(card));
+  const [bottle, hoodie] = [await named('Water bottle'), await named('Club hoodie')];
+  const bought = [bottle, hoodie, bottle, bottle].map((product) => charge(product, 'Wren Ito'));
+  const [first, second, third, fourth] = (await Promise.all(bought)).map(one) as [
+    ...[Invoice, Invoice, Invoice, Invoice],
+  ];
+  const ids = [first, second].map(({ stripeInvoiceId }) => stripeInvoiceId);
+  const { paymentsMade = [] } = await ask('Wren Ito', 'makePayments', {
+    ...{ stripeInvoiceIds: ids, livemode: true },
+  });
+  const byCard = first.amount + second.amount;
+  // 1.5 per cent of each, and 20p once.
+  const fees = paymentsMade.map(({ stripeFee = 0 }) => stripeFee);
+  expect(fees[1]).toBeCloseTo(second.amount * 0.015, 2);
+  expect(fees[0]).toBeCloseTo(first.amount * 0.015 + 0.2, 2);
+  expect(paymentsMade.map(({ clubIncome = 0 }, at) => sumOf([clubIncome, fees[at] ?? 0]))).toEqual([
+    first.amount,
+    second.amount,
+  ]);
+
+  const cash = { amount: third.amount, amountCash: third.amount - 1, notes: '' };
+  await ask(treasurer, 'editInvoice', { stripeInvoiceId: third.stripeInvoiceId, ...cash });
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId: third.stripeInvoiceId, collectorId: 0 });
+  const { stripeInvoiceId, amount } = fourth;
+  const waived = { stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome: -1, notes: '' };
+  await ask(treasurer, 'recordPartPayment', waived);
+  const { invoiceOverview } = await ask(administrator, 'clubOverview', {});
+  expect(invoiceOverview.at(-1)?.income).toBe(byCard + third.amount - 1);
+});
+
+it('tells a team what its members paid for an evening of their whole section, without what a credit settled', async () => {
+  const { ask, clubSeasonId, id, named, world } = await setUp();
+  ledgerOf(world)('saltmarsh').standing.length = 0;
+  const quiz = [...calendarOf(world, 'saltmarsh').events.values()].find(({ title }) => /Quiz/.test(title))!;
+  const ticket = (await named('Social evening')).currentStripeInvoiceProductId;
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const players = world
+    .members('saltmarsh')
+    .filter(({ roles, waiting }) => !waiting && roles.some(({ teamId }) => teamId === team.teamId))
+    .slice(0, 3);
+  const invoices: Invoice[] = [];
+  for (const { userAccountId } of players) {
+    const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: quiz.eventFixtureId, description: 'Quiz' },
+      ...{ paymentDueDate: -1, livemode: true },
+      invoiceItems: [{ stripeInvoiceProductId: ticket, userAccountId, notes: '' }],
+    });
+    invoices.push(one(stripeInvoices));
+  }
+  const [paid, waived, owed] = invoices as [Invoice, Invoice, Invoice];
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId: paid.stripeInvoiceId, collectorId: id(treasurer) });
+  await ask(treasurer, 'recordPartPayment', {
+    ...{ stripeInvoiceId: waived.stripeInvoiceId, existingStripeInvoiceId: -1, amount: waived.amount },
+    ...{ clubIncome: -1, notes: 'Helps at the bar' },
+  });
+  const summary = async (contactLabelId: number) =>
+    (
+      await ask(treasurer, 'managerTicketSummary', {
+        ...{ clubSeasonId, limit: -1, getLite: true, contactLabelIds: [contactLabelId] },
+        eventType: 'Social',
+      })
+    ).summary;
+  const sums = {
+    ...{ totalInvoiced: paid.amount + owed.amount, totalPaid: paid.amount, totalAuthed: paid.amount },
+    ...{ totalUnAuthed: owed.amount, totalOwing: owed.amount, spacesTaken: 3 },
+  };
+  expect(await summary(team.teamId)).toMatchObject([{ ...sums, contactLabel: { name: 'Women’s 2nds' } }]);
+  const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
+  expect(await summary(other.teamId)).toEqual([]);
+  expect(await summary(quiz.contactLabelIds[0]!)).toMatchObject([sums]);
 });
 
 it('charges the people of a match once, each as the last time', async () => {

@@ -20,7 +20,7 @@ export function takeStatement(
   insist(ids.size, 'There is nothing left to take');
   const account = String(clubRecord.stripeConnectedAccountId ?? 0);
   const payment = { amount: statement.invoiceTotal / 100, currency: clubRecord.currency, account };
-  const { status, error } = providerOf(world).charge({ userAccountId, livemode }, card.stripeId, payment);
+  const { id, status, error } = providerOf(world).charge({ userAccountId, livemode }, card.stripeId, payment);
   if (status !== 'succeeded') {
     return {
       ...statement,
@@ -29,6 +29,9 @@ export function takeStatement(
     };
   }
   const invoices = madeInvoices(world)(club).filter(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  for (const invoice of invoices) markPaid(invoice, session);
+  for (const invoice of invoices) {
+    invoice.stripeTransactionId = id;
+    markPaid(invoice, session);
+  }
   return { ...statement, paid: Date.now(), info: '', stripeInvoices: invoices };
 }

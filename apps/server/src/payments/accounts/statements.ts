@@ -1,3 +1,4 @@
+import { isCredit } from '@common/invoices';
 import { inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -28,7 +29,10 @@ export function upToDate(statement: AutoPayStatement): AutoPayStatement {
   return {
     ...statement,
     stripeInvoices,
-    invoiceTotal: live.reduce((sum, { amount }) => sum + inMinor(amount), 0),
+    invoiceTotal: live.reduce(
+      (sum, invoice) => sum + (isCredit(invoice) ? -1 : 1) * inMinor(invoice.amount),
+      0,
+    ),
   };
 }
 

@@ -1,3 +1,5 @@
+import { isCredit } from '@common/invoices';
+import { fromMinor, inMinor, sumOf } from '@common/money';
 import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply, Request } from '@common/wire/wire';
@@ -9,7 +11,7 @@ import { productsOf } from '../products/shelf';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
 
-const sum = (invoices: Invoice[]) => invoices.reduce((total, { amount }) => total + amount, 0);
+const sum = (invoices: Invoice[]) => sumOf(invoices.map(({ amount }) => amount));
 
 /** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
 export function makePayments(wish: Request<'makePayments'>, session: Session): Reply<'makePayments'> {
@@ -52,11 +54,25 @@ export function confirmPaid({ intentId }: Request<'confirmPaidViaClient'>, sessi
 
 export function markPaid(invoice: Invoice, session: Session): void {
   const now = Date.now();
+  // A credit made the payment less, and brought the club nothing.
+  const isMoney = !isCredit(invoice);
+  const stripeFee = isMoney ? feeFor(invoice, session) : 0;
   Object.assign(invoice, {
-    ...{ paymentType: 'STRIPE', paidTimestamp: now, editedTimestamp: now, paidById: session.userId },
-    ...{ goCardlessStatus: null, stripeChargeError: undefined },
+    ...{ paymentType: isMoney ? 'STRIPE' : 'CREDIT', paidTimestamp: now, editedTimestamp: now },
+    ...{ paidById: session.userId, goCardlessStatus: null, stripeChargeError: undefined, stripeFee },
+    clubIncome: isMoney ? fromMinor(inMinor(invoice.amount) - inMinor(stripeFee)) : 0,
   });
   join(invoice, session);
+}
+
+/** What the provider keeps. The fixed part is for the charge, however many invoices are paid with it. */
+function feeFor({ amount, stripeTransactionId: charge }: Invoice, { world, club }: Session): number {
+  const isCounted =
+    !!charge &&
+    madeInvoices(world)(club).some(
+      (other) => other.stripeTransactionId === charge && !!other.stripeFee && other.paidTimestamp > 0,
+    );
+  return fromMinor(Math.min(inMinor(amount), Math.round(inMinor(amount) * 0.015) + (isCounted ? 0 : 20)));
 }
 
 /** One of the club that the person may pay and that nobody has. */
@@ -65,6 +81,7 @@ export function payable(session: Session, stripeInvoiceId: number): Invoice {
     (one) => one.stripeInvoiceId === stripeInvoiceId,
   );
   insist(invoice && session.speaksFor(invoice.userAccountId), 'There is no such payment');
+  insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const isTaken = invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? '');
   insist(!isTaken, 'This is paid already');
   return invoice;

@@ -1,4 +1,4 @@
-import { amountAsked, isPaid, taxIn } from '@common/invoices';
+import { amountAsked, isCredit, isPaid, taxIn } from '@common/invoices';
 import { fromMinor, inMinor, isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice, InvoicesMethods } from '@common/wire/payments/invoices';
@@ -28,13 +28,13 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     insist(isPaid(invoice), 'This is not paid');
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     insist(!isOnline, 'This was paid online. Refund it instead.');
-    insist(invoice.amount && kindOf(invoice) !== ProductType.Credit, 'There is nothing to pay for this');
+    insist(invoice.amount && !isCredit(invoice), 'There is nothing to pay for this');
     return { stripeInvoice: ledger.change(stripeInvoiceId, unpaid, session) };
   },
 
   editInvoice: ({ stripeInvoiceId, amount, amountCash, notes }, session) => {
     const { ledger, invoice } = collected(stripeInvoiceId, session);
-    insistOpen(invoice);
+    insistOwed(invoice);
     insist(isPrice(amount) && isPrice(amountCash), 'Please enter an amount of 0 or more');
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
     const fields: Partial<Invoice> = {
@@ -86,6 +86,12 @@ function insistOpen(invoice: Invoice): void {
   insist(isOpen(invoice), 'A payment for this is on its way');
 }
 
+/** A credit is the member's money: nobody can take it, change it or settle it with another one. */
+function insistOwed(invoice: Invoice): void {
+  insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
+  insistOpen(invoice);
+}
+
 const unpaid: Partial<Invoice> = {
   ...{ paidTimestamp: -1, paymentType: null, paidById: 0, clubIncome: 0 },
   ...{ goCardlessStatus: null, goCardlessMandateId: 0 },
@@ -105,7 +111,7 @@ function take(
   session: Session,
 ): Invoice {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
-  insistOpen(invoice);
+  insistOwed(invoice);
   return ledger.change(stripeInvoiceId, paidBy(invoice, paymentType), session);
 }
 
@@ -119,6 +125,7 @@ function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): I
   const mayChange = mayAsk(session, userAccountId) || kindOf(invoice) === ProductType.Membership;
   insist(mayChange, 'Only those who collect the club’s money can do this');
   insist(userAccountId === wish.targetUserAccountId, 'This is another member’s');
+  insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const plan = ledger.planOf(invoice);
   insist(plan.every(isOpen), 'Conflict: a part of this is paid already');
   const [first = invoice] = plan;
@@ -159,7 +166,7 @@ function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): I
 function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
   const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
   const { invoice: existing } = collected(wish.existingStripeInvoiceId, session);
-  insistOpen(invoice);
+  insistOwed(invoice);
   insist(isPaid(existing), 'The other invoice is not paid');
   insist(existing.userAccountId === invoice.userAccountId, 'The other invoice is another member’s');
   insist(existing.paymentType !== 'CREDIT', 'A credit can’t be moved');
@@ -183,11 +190,13 @@ function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
         )
       : ledger.change(wish.stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
   const rest = fromMinor(there - moved);
+  // The provider kept its fee.
+  const clubIncome = fromMinor(there - moved - inMinor(existing.stripeFee ?? 0));
   const existingStripeInvoice = ledger.change(
     wish.existingStripeInvoiceId,
     rest
       ? {
-          ...{ amount: rest, amountCash: rest, clubIncome: rest, amendedAmountTimestamp: Date.now() },
+          ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now() },
           amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
         }
       : { refundedTimestamp: Date.now(), clubIncome: 0 },
@@ -196,13 +205,13 @@ function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
   const credit = creditNote(invoice, moved, wish.notes, session);
   // The money is there, only its invoice is another.
-  const [creditStripeInvoice] = ledger.add([{ ...credit, clubIncome: fromMinor(moved) }]);
+  const [creditStripeInvoice] = ledger.add([{ ...credit, paymentType, clubIncome: fromMinor(moved) }]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
 function giveCredit({ stripeInvoiceId, amount, notes }: Request<'recordPartPayment'>, session: Session) {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
-  insistOpen(invoice);
+  insistOwed(invoice);
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
   insist(amount <= invoice.amount, 'This is more than the member owes');
   if (amount === invoice.amount) {

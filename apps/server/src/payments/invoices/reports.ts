@@ -1,4 +1,4 @@
-import { amountAsked, isPaid } from '@common/invoices';
+import { amountAsked, isCredit, isPaid, isReceived, isWaived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
@@ -37,18 +37,19 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const invoices = ledgerOf(session.world)(session.club).live(
       (invoice) =>
         invoice.eventFixtureId === eventFixtureId &&
-        kindOf(invoice) !== ProductType.Credit &&
+        !isCredit(invoice) &&
         (mayKnow || session.speaksFor(invoice.userAccountId)),
     );
     // What was refunded is among the paid ones, but pays for nobody.
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
     const owing = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     const payers = (list: Invoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
+    const asked = invoices.filter((invoice) => counts(invoice) && !isWaived(invoice));
     const summary = {
       ...{ paidUserAccountIds: payers(paid.filter(isPaid)), paidInvoices: paid },
       ...{ owingUserAccountIds: payers(owing), owingInvoices: owing },
-      totalInvoiced: total(invoices.filter(counts)),
-      totalFinesInvoiced: total(invoices.filter((invoice) => isFine(invoice) && counts(invoice))),
+      totalInvoiced: total(asked),
+      totalFinesInvoiced: total(asked.filter(isFine)),
       totalPending: total(owing.filter(isUnderWay)),
       spacesTaken: spacesTaken(eventFixtureId, session),
     };
@@ -116,12 +117,12 @@ interface FeeFilter {
 /** A row for each event and team for which somebody was asked to pay, the latest event first. */
 function feeRows(filter: FeeFilter, session: Session): EventFeeSummary[] {
   const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
-  const asked = new Set(withThoseBelow(session, contactLabelIds));
+  const teamOf = teamsFor(session, new Set(withThoseBelow(session, contactLabelIds)));
   const rows = new Map<string, { event: EventFixture; teamId: number; invoices: Invoice[] }>();
   const found = ledgerOf(session.world)(session.club).live(
     (invoice) =>
       invoice.eventFixtureId > 0 &&
-      kindOf(invoice) !== ProductType.Credit &&
+      !isCredit(invoice) &&
       counts(invoice) &&
       (clubSeasonId === -1 || invoice.clubSeasonId === clubSeasonId),
   );
@@ -130,8 +131,8 @@ function feeRows(filter: FeeFilter, session: Session): EventFeeSummary[] {
     if (!event || !eventTypes.includes(event.eventType)) continue;
     if ((startDate !== -1 && event.startDate < startDate) || (endDate !== -1 && event.startDate > endDate))
       continue;
-    const teamId = teamOf(invoice, event, session);
-    if (asked.size && !asked.has(teamId)) continue;
+    const teamId = teamOf(invoice, event);
+    if (teamId === undefined) continue;
     const key = `${event.eventFixtureId} ${teamId}`;
     const row = rows.get(key) ?? { event, teamId, invoices: [] };
     row.invoices.push(invoice);
@@ -142,17 +143,36 @@ function feeRows(filter: FeeFilter, session: Session): EventFeeSummary[] {
     .map(({ event, teamId, invoices }) => feeRow(event, teamId, invoices, session));
 }
 
-/** The one of the event's teams on which the member is. */
-function teamOf({ userAccountId }: Invoice, { contactLabelIds }: EventFixture, session: Session): number {
-  const roles = session.world.membership(session.club, userAccountId)?.roles ?? [];
-  const own = contactLabelIds.find((id) => roles.some(({ teamId }) => teamId === id));
-  return own ?? contactLabelIds[0] ?? 0;
+/**
+ * Under which team an event's invoice stands: the one of the event's on which the member is. Of an event for a whole
+ * section, who asks for one of its teams gets what that team's members were asked to pay.
+ */
+function teamsFor(session: Session, asked: ReadonlySet<number>) {
+  const { world, club } = session;
+  const below = new Map<number, ReadonlySet<number>>();
+  const withinOf = (label: number) => {
+    const known = below.get(label) ?? new Set(withThoseBelow(session, [label]));
+    below.set(label, known);
+    return known;
+  };
+  return ({ userAccountId }: Invoice, { contactLabelIds }: EventFixture): number | undefined => {
+    const teams = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
+    const own =
+      contactLabelIds.find((id) => teams.includes(id)) ??
+      contactLabelIds.find((id) => teams.some((team) => withinOf(id).has(team))) ??
+      contactLabelIds[0] ??
+      0;
+    if (!asked.size || asked.has(own)) return own;
+    return teams.find((team) => asked.has(team) && contactLabelIds.some((id) => withinOf(id).has(team)));
+  };
 }
 
 function feeRow(event: EventFixture, teamId: number, invoices: Invoice[], session: Session): EventFeeSummary {
-  const fines = invoices.filter(isFine);
-  const paid = invoices.filter(isPaid);
-  const owing = invoices.filter((invoice) => !isPaid(invoice));
+  // What a credit settled holds a place, but nobody paid it, and nobody owes it.
+  const asked = invoices.filter((invoice) => !isWaived(invoice));
+  const fines = asked.filter(isFine);
+  const paid = asked.filter(isReceived);
+  const owing = asked.filter((invoice) => !isPaid(invoice));
   const isAuthed = (invoice: Invoice) => isPaid(invoice) || isUnderWay(invoice);
   const isOut = (invoice: Invoice) => !isAuthed(invoice);
   const taken = (...types: Invoice['paymentType'][]) =>
@@ -163,11 +183,11 @@ function feeRow(event: EventFixture, teamId: number, invoices: Invoice[], sessio
       ...{ contactLabelId: teamId, name: session.world.teams.get(teamId)?.name ?? '', archiveSeasonId: 0 },
     },
     currency: session.clubRecord.currency,
-    totalInvoiced: total(invoices),
+    totalInvoiced: total(asked),
     totalFinesInvoiced: total(fines),
     totalPaid: total(paid),
-    totalAuthed: total(invoices.filter(isAuthed)),
-    totalUnAuthed: total(invoices.filter(isOut)),
+    totalAuthed: total(asked.filter(isAuthed)),
+    totalUnAuthed: total(asked.filter(isOut)),
     totalOwing: total(owing),
     totalCashCollected: taken('CASH'),
     totalStripeCollected: taken('STRIPE', 'POS'),

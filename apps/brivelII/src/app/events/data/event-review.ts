@@ -1,4 +1,4 @@
-import { amountAsked, isCollected } from '@common/invoices';
+import { amountAsked, isCollected, isWaived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -83,7 +83,8 @@ export interface ReviewTotals {
 
 export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
   const of = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
-  const total = (some: readonly PaymentReviewRow[]) => sumOf(some.map(({ invoice }) => amountAsked(invoice)));
+  const total = (some: readonly PaymentReviewRow[]) =>
+    sumOf(some.flatMap(({ invoice }) => (isWaived(invoice) ? [] : amountAsked(invoice))));
   const [paid, refunded, pending, owing] = (['paid', 'refunded', 'pending', 'owing'] as const).map(of) as [
     PaymentReviewRow[],
     PaymentReviewRow[],

@@ -1,5 +1,5 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
-import { isPaid } from '@common/invoices';
+import { amountAsked, isPaid, isReceived, isWaived } from '@common/invoices';
 import { clubMembershipOf, fullName, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, chosenIn } from '@common/registration-options';
@@ -22,16 +22,16 @@ export interface MembershipData {
 export function membershipData(invoices: readonly Invoice[], day: Day): MembershipData {
   const [first] = invoices;
   if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
-  const asked = ({ paymentType, amount, amountCash = amount }: Invoice) =>
-    paymentType === 'CASH' ? amountCash : amount;
   const paid = invoices.filter(isPaid);
   const isPending = invoices.some(({ goCardlessStatus }) => goCardlessStatus === 'PENDING');
   const isDebit = isPending || first.paymentType === 'GOCARDLESS';
   return {
     status: paid.length ? 'Paid' : isPending ? 'Pending' : 'Assigned',
     requested: day(first.createdTimestamp, 'dd/LL/yy'),
-    amountPaid: sumOf(paid.map(asked)),
-    amountDue: sumOf(invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1).map(asked)),
+    amountPaid: sumOf(paid.filter(isReceived).map(amountAsked)),
+    amountDue: sumOf(
+      invoices.filter((invoice) => invoice.refundedTimestamp < 1 && !isWaived(invoice)).map(amountAsked),
+    ),
     paymentMethod: paid.at(-1)?.paymentType ?? (isDebit ? 'GOCARDLESS' : ''),
   };
 }

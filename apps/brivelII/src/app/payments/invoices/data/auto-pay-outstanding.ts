@@ -1,5 +1,5 @@
+import { isCredit } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
-import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 
 export interface Part {
@@ -13,8 +13,6 @@ export interface Outstanding {
   overflowOutstanding: Part;
   outstandingTotal: number;
 }
-
-const isCredit = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Credit;
 
 /** What an invoice adds to a payment: a credit makes it less. */
 export const amountToTotal = (invoice: Invoice) => (isCredit(invoice) ? -invoice.amount : invoice.amount);

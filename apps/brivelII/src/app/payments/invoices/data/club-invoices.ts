@@ -3,6 +3,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { isCredit } from '@common/invoices';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
   CreateInvoicesRequest,
@@ -300,6 +301,7 @@ export abstract class ClubInvoices extends ClubShelf {
     const late = paymentsDue.filter(
       (invoice) =>
         invoice.paymentDueTimestamp < Date.now() &&
+        !isCredit(invoice) &&
         !invoice.inProgress &&
         !/PAID|PENDING|DEFERRED/.test(invoice.goCardlessStatus ?? '') &&
         !(takesPart && this.settlement.isAutoPayable(invoice, club)),

@@ -4,7 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { isCollected, isPaid } from '@common/invoices';
+import { isCollected, isCredit, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -62,6 +62,8 @@ export class InvoiceMenuService {
   }
 
   private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {
+    // The club owes it to the member.
+    if (isCredit(invoice)) return invoice.paidTimestamp === -1 ? ['show', 'delete'] : ['show'];
     const isOpen = invoice.paidTimestamp === -1 && !invoice.inProgress && !isCollected(invoice);
     const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);

@@ -3,10 +3,12 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
 import {
   figuresOf,
+  invoicesByDebtor,
   invoicesByMember,
   isInScope,
   membershipRow,
   type MembershipRow,
+  shareOf,
   sortedRows,
   summaryOfRows,
 } from './membership-rows';
@@ -29,6 +31,11 @@ it.each([
     { status: 'Paid', amountPaid: 100 },
   ],
   ['an instalment follows', [paid, {}], { status: 'Assigned', amountDue: 110, amountPaid: 50 }],
+  [
+    'a credit settled an instalment',
+    [paid, { ...paid, paymentType: 'CREDIT' }, {}],
+    { status: 'Assigned', amountDue: 110, amountPaid: 50 },
+  ],
   ['the money went back', [{ ...paid, refundedTimestamp: 9 }], { status: '', amountDue: 0 }],
 ])('tells where a membership stands when %s', (_, fields, figures) => {
   expect(figuresOf(fields.map(invoice), now)).toMatchObject(figures);
@@ -43,6 +50,21 @@ it('calls late only what nobody has begun to pay', () => {
 it('gives a child the membership that a parent pays', () => {
   const forChild = invoice({ userAccountId: 1, stripeInvoiceItems: [{ userAccountId: 2 }] as never });
   expect([...invoicesByMember([forChild, invoice()]).keys()]).toEqual([2, 1]);
+});
+
+it('splits what a family bought together to the penny, and has only one of them owe it', () => {
+  const line = (userAccountId: number, cost: number) => ({ userAccountId, stripeInvoiceProduct: { cost } });
+  const family = invoice({
+    ...{ amount: 100, amountCash: 10 },
+    stripeInvoiceItems: [line(1, 20), line(2, 20), line(-1, 20)] as never,
+  });
+  const shares = [1, 2].map((id) => shareOf(family, id));
+  expect(shares.map(({ amount, amountCash }) => [amount, amountCash])).toEqual([
+    [66.67, 6.67],
+    [33.33, 3.33],
+  ]);
+  const owing = (listed: number[]) => [...invoicesByDebtor([family], (id) => listed.includes(id)).keys()];
+  expect([owing([1, 2]), owing([2])]).toEqual([[1], [2]]);
 });
 
 const label = (contactLabelId: number, name: string, above = 0) =>

@@ -1,6 +1,6 @@
-import { amountAsked, isCollected, isPaid } from '@common/invoices';
+import { amountAsked, isCollected, isPaid, isReceived, isWaived } from '@common/invoices';
 import { ageOf, isDeletedMember, isLive, isWaiting } from '@common/members';
-import { sumOf } from '@common/money';
+import { fromMinor, inMinor, sumOf } from '@common/money';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
@@ -16,7 +16,7 @@ export interface MembershipFigures {
   /** When the member was asked for it; 0 for never. */
   requested: number;
   invoiceNotes: string;
-  /** All that was asked, and what of it was paid. */
+  /** All that was asked, without what a credit settled, and what of it came. */
   amountDue: number;
   amountPaid: number;
   overdue?: Invoice;
@@ -55,8 +55,8 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
     paymentMethod: taken?.paymentType ?? '',
     requested: first?.createdTimestamp ?? 0,
     invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),
-    amountDue: sumOf(live.map(amountAsked)),
-    amountPaid: sumOf(paid.map(amountAsked)),
+    amountDue: sumOf(live.filter((invoice) => !isWaived(invoice)).map(amountAsked)),
+    amountPaid: sumOf(live.filter(isReceived).map(amountAsked)),
     ...(overdue && { overdue }),
   };
 }
@@ -65,14 +65,57 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
 export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invoice[]> {
   const byMember = new Map<number, Invoice[]>();
   for (const invoice of invoices) {
-    const named = invoice.stripeInvoiceItems.flatMap(({ userAccountId }) => userAccountId || []);
-    for (const id of new Set(named.length ? named : [invoice.userAccountId])) {
+    for (const id of concerned(invoice)) {
       const known = byMember.get(id);
       if (known) known.push(invoice);
       else byMember.set(id, [invoice]);
     }
   }
   return byMember;
+}
+
+/** Whom it is for: who pays it, unless it names others. Guests belong to who brings them. */
+function concerned({ stripeInvoiceItems, userAccountId: payer }: Invoice): Set<number> {
+  const named = stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
+  return new Set(named.length ? named : [payer]);
+}
+
+/**
+ * The same by who owes, so that nobody is asked twice: what is for several people stands with who pays, or if that one
+ * isn't listed, with the first who is.
+ */
+export function invoicesByDebtor(
+  invoices: readonly Invoice[],
+  isListed: (userAccountId: number) => boolean,
+): Map<number, Invoice[]> {
+  const byMember = new Map<number, Invoice[]>();
+  for (const invoice of invoices) {
+    const people = [...concerned(invoice)];
+    const debtors = people.length > 1 ? [invoice.userAccountId, ...people] : people;
+    const id = debtors.find(isListed) ?? invoice.userAccountId;
+    byMember.set(id, [...(byMember.get(id) ?? []), invoice]);
+  }
+  return byMember;
+}
+
+/** An invoice with a member's part of its amounts, by its lines. All parts together are the whole, to the penny. */
+export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
+  const people = [...concerned(invoice)];
+  if (people.length < 2 || !people.includes(userAccountId)) return invoice;
+  const costs = people.map((id) =>
+    sumOf(
+      invoice.stripeInvoiceItems
+        .filter((item) => (item.userAccountId > 0 ? item.userAccountId : invoice.userAccountId) === id)
+        .map(({ stripeInvoiceProduct: { cost } }) => cost),
+    ),
+  );
+  const all = sumOf(costs);
+  const at = people.indexOf(userAccountId);
+  const upTo = (amount: number, count: number) =>
+    Math.round((inMinor(amount) * (all ? sumOf(costs.slice(0, count)) : count)) / (all || people.length));
+  const part = (amount: number) => fromMinor(upTo(amount, at + 1) - upTo(amount, at));
+  const { amount, amountCash = amount } = invoice;
+  return { ...invoice, amount: part(amount), amountCash: part(amountCash) };
 }
 
 const collator = new Intl.Collator();
@@ -101,7 +144,10 @@ export function membershipRow(
   return {
     contact,
     invoices,
-    ...figuresOf(invoices, now),
+    ...figuresOf(
+      invoices.map((invoice) => shareOf(invoice, contact.userAccountId)),
+      now,
+    ),
     teams: places
       .map(({ place, label }) =>
         place.clubRole.isManager ? `${label.name}(${place.clubRole.name.charAt(0)})` : label.name,

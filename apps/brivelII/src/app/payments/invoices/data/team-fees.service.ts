@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { firstKnown } from '@common/first-known';
-import { amountAsked, isCollected, isPaid } from '@common/invoices';
+import { amountAsked, isCollected, isCredit, isPaid } from '@common/invoices';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -13,7 +13,7 @@ import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { filter, firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { invoicesByMember } from './membership-rows';
+import { invoicesByDebtor, invoicesByMember } from './membership-rows';
 import { WHOLE_CLUB } from './team-payments.service';
 
 /** What a member owes and has paid. */
@@ -81,12 +81,16 @@ export class TeamFeesService {
     if (!due || !history) return false;
     const fits = (invoice: Invoice) => !type || kindOf(invoice) === type;
     // Of an instalment plan only what is due now.
-    const open = invoicesByMember(
+    const listed = new Set(ids);
+    // Each of a family holds what was bought together, but only one of them owes it.
+    const byPerson = (invoices: Invoice[]) =>
+      kind === 'membership' || kind === 'pass'
+        ? invoicesByMember(invoices)
+        : invoicesByDebtor(invoices, (id) => listed.has(id));
+    const open = byPerson(
       due.filter((invoice) => fits(invoice) && (!!kind || invoice.paymentDueTimestamp <= Date.now())),
     );
-    const paid = invoicesByMember(
-      history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)),
-    );
+    const paid = byPerson(history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)));
     return members.map((contact) => {
       const invoices = open.get(contact.userAccountId) ?? [];
       const paidInvoices = paid.get(contact.userAccountId) ?? [];
@@ -105,9 +109,20 @@ export class TeamFeesService {
     const counted = invoices.filter(
       (invoice) => !isCollected(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
     );
-    const taken = counted.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
-    return { amountDue: sum(counted.filter((one) => !taken.includes(one))), autoPay: sum(taken) };
+    const owed = counted.filter((invoice) => !isCredit(invoice));
+    const taken = owed.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
+    const byHand = owed.filter((invoice) => !taken.includes(invoice));
+    return lessCredit(sum(byHand), sum(taken), sum(counted.filter(isCredit)));
   }
+}
+
+/** The monthly payment uses a credit first. Nobody owes less than nothing. */
+export function lessCredit(amountDue: number, autoPay: number, credit: number) {
+  const left = sumOf([credit, -Math.min(credit, autoPay)]);
+  return {
+    amountDue: Math.max(0, sumOf([amountDue, -left])),
+    autoPay: Math.max(0, sumOf([autoPay, -credit])),
+  };
 }
 
 const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(amountAsked));

@@ -13,7 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { ChatService } from '@app/chats/data/chat.service';
-import { amountAsked } from '@common/invoices';
+import { amountAsked, isCredit } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -65,7 +65,9 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
 
   protected readonly shown = linkedSignal(() => this.invoices());
-  protected readonly total = computed(() => sumOf(this.shown().map(amountAsked)));
+  protected readonly total = computed(() =>
+    sumOf(this.shown().map((one) => (isCredit(one) ? -one.amount : amountAsked(one)))),
+  );
   protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
   protected readonly isPaid = computed(() => this.shown().every(({ paidTimestamp }) => paidTimestamp > -1));
   protected readonly isFulfilledAlready = computed(() => (this.order()?.fulfilledById ?? 0) > 0);

@@ -15,6 +15,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { TeamChoiceComponent } from '../components/team-choice.component';
+import { shareOf } from '../data/membership-rows';
 import { TeamFeesService } from '../data/team-fees.service';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 import { membershipPurchase, paymentDetails } from '../invoices.screens';
@@ -96,7 +97,10 @@ export class TeamHoldersPage {
         invoice.paymentDueTimestamp > Date.now();
       const held = [...paidInvoices.filter(fits), ...open.filter(isHeld)];
       const owed = open.filter((invoice) => !isHeld(invoice));
-      const row = (list: Invoice[]) => ({ contact, invoices: list, total: sumOf(list.map(amountAsked)) });
+      const row = (list: Invoice[]) => ({
+        ...{ contact, invoices: list },
+        total: sumOf(list.map((one) => amountAsked(shareOf(one, contact.userAccountId)))),
+      });
       if (held.length && !owed.length) groups.paid.push(row(held));
       else if (owed.length) groups.outstanding.push(row(owed));
       else if (this.isTeam()) groups.none.push(row([]));
