@@ -162,6 +162,16 @@ export function membershipRow(
   };
 }
 
+/** Stands for who has left, of whom only the id is known. */
+export const deletedMember = (
+  userAccountId: number,
+  name: Pick<Contact, 'firstName' | 'lastName'>,
+): Contact =>
+  ({
+    ...{ userAccountId, ...name, deleted: Date.now(), addressLabels: [], mobiles: [], email: '' },
+    ...{ dob: '', lastActiveTimestamp: -1, registered: -1, lastEditedTimestamp: -1 },
+  }) as Partial<Contact> as Contact;
+
 /** What who has left was asked to pay. Their names are gone from the club, so they are only counted. */
 export function rowsOfDeleted(
   byMember: ReadonlyMap<number, Invoice[]>,
@@ -171,11 +181,7 @@ export function rowsOfDeleted(
 ): MembershipRow[] {
   const gone = [...byMember].filter(([userAccountId]) => !isMember(userAccountId));
   return gone.map(([userAccountId, invoices], at) => {
-    const contact = {
-      ...{ userAccountId, ...nameOf(at + 1), deleted: Date.now(), addressLabels: [], mobiles: [], email: '' },
-      ...{ dob: '', lastActiveTimestamp: -1, registered: -1, lastEditedTimestamp: -1 },
-    } as Partial<Contact> as Contact;
-    return membershipRow(contact, invoices, tools);
+    return membershipRow(deletedMember(userAccountId, nameOf(at + 1)), invoices, tools);
   });
 }
 

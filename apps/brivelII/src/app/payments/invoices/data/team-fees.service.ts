@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { firstKnown } from '@common/first-known';
 import { amountAsked, isCollected, isCredit, isPaid } from '@common/invoices';
@@ -13,7 +14,7 @@ import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { filter, firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { invoicesByDebtor, invoicesByMember } from './membership-rows';
+import { deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
 import { WHOLE_CLUB } from './team-payments.service';
 
 /** What a member owes and has paid. */
@@ -25,6 +26,8 @@ export interface MemberFees {
   /** Without what the monthly payment takes. */
   amountDue: number;
   autoPay: number;
+  /** What the club owes them. Only the monthly payment uses it by itself. */
+  credit: number;
   amountPaid: number;
 }
 
@@ -45,6 +48,7 @@ export class TeamFeesService {
   private readonly clubs = inject(ClubService);
   private readonly cls = inject(ContactLabelService);
   private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
 
   async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
     // On a new device the book begins with oneself.
@@ -91,7 +95,18 @@ export class TeamFeesService {
       due.filter((invoice) => fits(invoice) && (!!kind || invoice.paymentDueTimestamp <= Date.now())),
     );
     const paid = byPerson(history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)));
-    return members.map((contact) => {
+    const isAll = contactLabelId === WHOLE_CLUB && !kind;
+    const left = isAll ? await this.owedByOthers(new Set(due.map((one) => one.stripeInvoiceId))) : [];
+    if (!left) return false;
+    const others = left.map(([id, invoices], at) => {
+      open.set(id, invoices);
+      const name = {
+        firstName: this.language.text('paymentCentre.deletedName'),
+        lastName: this.language.text('paymentCentre.deletedMemberNo', { number: at + 1 }),
+      };
+      return this.book.getContactSync(id) ?? deletedMember(id, name);
+    });
+    return [...members, ...others].map((contact) => {
       const invoices = open.get(contact.userAccountId) ?? [];
       const paidInvoices = paid.get(contact.userAccountId) ?? [];
       return {
@@ -104,7 +119,27 @@ export class TeamFeesService {
     });
   }
 
-  amounts(invoices: readonly Invoice[], filter: FeeFilter): Pick<MemberFees, 'amountDue' | 'autoPay'> {
+  /** Who has left may still owe something. Of the season, as the club's sum of what is outstanding. */
+  private async owedByOthers(known: ReadonlySet<number>): Promise<[number, Invoice[]][] | false> {
+    const season = await this.cps.getCurrentClubSeason();
+    if (!season) return [];
+    const { clubSeasonId } = season;
+    const report = await this.cps.getInvoiceReport({ clubSeasonId, invoiceSearchField: 'CREATED' });
+    if (!report) return false;
+    const owed = report.filter(
+      (invoice) =>
+        !known.has(invoice.stripeInvoiceId) &&
+        invoice.paidTimestamp === -1 &&
+        invoice.refundedTimestamp === -1 &&
+        invoice.paymentDueTimestamp <= Date.now(),
+    );
+    return [...invoicesByDebtor(owed, () => false)];
+  }
+
+  amounts(
+    invoices: readonly Invoice[],
+    filter: FeeFilter,
+  ): Pick<MemberFees, 'amountDue' | 'autoPay' | 'credit'> {
     const club = this.clubs.getCurrentClub();
     const counted = invoices.filter(
       (invoice) => !isCollected(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
@@ -112,17 +147,13 @@ export class TeamFeesService {
     const owed = counted.filter((invoice) => !isCredit(invoice));
     const taken = owed.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
     const byHand = owed.filter((invoice) => !taken.includes(invoice));
-    return lessCredit(sum(byHand), sum(taken), sum(counted.filter(isCredit)));
+    const credit = sum(counted.filter(isCredit));
+    return {
+      ...{ amountDue: sum(byHand), credit },
+      // Nobody owes less than nothing.
+      autoPay: Math.max(0, sumOf([sum(taken), -credit])),
+    };
   }
-}
-
-/** The monthly payment uses a credit first. Nobody owes less than nothing. */
-export function lessCredit(amountDue: number, autoPay: number, credit: number) {
-  const left = sumOf([credit, -Math.min(credit, autoPay)]);
-  return {
-    amountDue: Math.max(0, sumOf([amountDue, -left])),
-    autoPay: Math.max(0, sumOf([autoPay, -credit])),
-  };
 }
 
 const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(amountAsked));

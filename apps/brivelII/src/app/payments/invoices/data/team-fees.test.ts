@@ -1,17 +1,39 @@
 import { TestBed } from '@angular/core/testing';
+import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
+import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
-import { lessCredit, TeamFeesService } from './team-fees.service';
+import { OutstandingFeesService } from './outstanding-fees.service';
+import { TeamFeesService } from './team-fees.service';
 import { WHOLE_CLUB } from './team-payments.service';
 
-it.each([
-  // By hand, by the monthly payment, a credit; and what is left.
-  [16.5, 0, 33.34, 0, 0],
-  [16.5, 33.33, 33.34, 16.49, 0],
-  [16.5, 40, 10, 16.5, 30],
-])('takes off %d and %d owed a credit of %d', (due, monthly, credit, amountDue, autoPay) => {
-  expect(lessCredit(due, monthly, credit)).toEqual({ amountDue, autoPay });
+it('has a club owed the same by its list as by its sum, with who has left and without credits', async () => {
+  const { enter, world } = await signIn('Bo Li');
+  const { standing } = ledgerOf(world)('saltmarsh');
+  const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: Invoice) =>
+    paidTimestamp === -1 && paymentDueTimestamp <= Date.now() && !goCardlessStatus;
+  const [one, other] = standing.filter(isOwed) as [Invoice, Invoice];
+  const gone = world.members('saltmarsh').findIndex((member) => member.userAccountId === one.userAccountId);
+  world.members('saltmarsh').splice(gone, 1);
+  const line = { ...other.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };
+  standing.push({
+    ...other,
+    stripeInvoiceId: 1,
+    amount: 500,
+    paymentType: 'CREDIT',
+    invoiceProducts: [line],
+  });
+  enter('saltmarsh');
+  const fees = (await TestBed.inject(TeamFeesService).fees(WHOLE_CLUB)) || [];
+  const summary = TestBed.inject(OutstandingFeesService);
+  await summary.getPayments();
+  const due = sumOf(fees.flatMap(({ amountDue, autoPay }) => [amountDue, autoPay]));
+  expect(due).toBeGreaterThan(one.amount);
+  expect(due).toBe(summary.paymentDataObs.value?.due);
+  const creditor = fees.find(({ contact }) => contact.userAccountId === other.userAccountId);
+  expect(creditor).toMatchObject({ credit: 500 });
 });
 
 it('counts every member, also while the club’s members only begin to arrive', async () => {

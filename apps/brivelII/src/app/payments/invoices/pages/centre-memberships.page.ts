@@ -200,20 +200,25 @@ export class PaymentCentreMembershipsPage {
     return (this.members() ?? []).filter((member) => isInScope(member, scope, club));
   });
 
+  private readonly tools = computed(() => ({
+    labels: this.labels(),
+    day: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
+  }));
   protected readonly rows = computed<MembershipRow[] | undefined>(() => {
     const report = this.report();
     // A new club has no teams yet.
     if (!report || !this.members() || !this.allLabels()) return undefined;
     const byMember = invoicesByMember(report);
-    const tools = {
-      labels: this.labels(),
-      day: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
-    };
     const rows = this.inScope().map((member) =>
-      membershipRow(member, byMember.get(member.userAccountId) ?? [], tools),
+      membershipRow(member, byMember.get(member.userAccountId) ?? [], this.tools()),
     );
+    return this.filters().showDeleted ? [...rows, ...this.deleted()] : rows;
+  });
+  /** What those were asked who have left. Nobody knows of which section they were. */
+  private readonly deleted = computed<MembershipRow[]>(() => {
+    const report = this.report();
     const isWholeClub = !this.sections()?.length && !this.centre.regExclusionGroups.length;
-    if (!this.filters().showDeleted || !isWholeClub) return rows;
+    if (!report || !this.members() || !isWholeClub) return [];
     const isMember = (id: number) => {
       const known = this.byId().get(id);
       return !!known && !isDeletedMember(known);
@@ -222,7 +227,18 @@ export class PaymentCentreMembershipsPage {
       firstName: this.language.text('paymentCentre.deletedName'),
       lastName: this.language.text('paymentCentre.deletedMemberNo', { number }),
     });
-    return [...rows, ...rowsOfDeleted(byMember, isMember, nameOf, tools)];
+    return rowsOfDeleted(invoicesByMember(report), isMember, nameOf, this.tools());
+  });
+  /** The sums are without them, which has to be said. */
+  protected readonly leftOut = computed(() => {
+    const rows = this.filters().showDeleted ? [] : this.deleted();
+    const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = summaryOfRows(rows);
+    const format = (amount: number) => this.money.format(amount, this.currency());
+    return {
+      count: rows.length,
+      received: format(moneyReceived),
+      due: format(sumOf([moneyDue, moneyInvoicedNotPaid])),
+    };
   });
   private readonly ofProducts = computed(() => {
     const chosen = this.products();
@@ -570,6 +586,10 @@ export class PaymentCentreMembershipsPage {
     if (role === 'ok' && this.isAdministrator()) {
       await this.navigation.navigateForward('/app/manage/md/editTeams');
     }
+  }
+
+  protected showDeleted(): void {
+    this.filters.update((filters) => ({ ...filters, showDeleted: true }));
   }
 
   private async load(full = false): Promise<void> {

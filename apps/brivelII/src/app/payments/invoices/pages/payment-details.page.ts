@@ -66,7 +66,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
 
   protected readonly shown = linkedSignal(() => this.invoices());
   protected readonly total = computed(() =>
-    sumOf(this.shown().map((one) => (isCredit(one) ? -one.amount : amountAsked(one)))),
+    sumOf(this.shown().flatMap((one) => (isCredit(one) ? [] : amountAsked(one)))),
   );
   protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
   protected readonly isPaid = computed(() => this.shown().every(({ paidTimestamp }) => paidTimestamp > -1));

@@ -45,6 +45,7 @@ interface Row {
   invoices: Invoice[];
   amount: number;
   autoPay: number;
+  credit?: number;
   /** Of an order. */
   order?: Invoice;
 }
@@ -204,12 +205,13 @@ export class TeamPaymentsIndividualsPage {
     return this.members()
       .map(({ contact, invoices, paidInvoices, amountPaid }) => {
         const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
-        const { amountDue, autoPay } = this.fees.amounts(invoices, filter);
+        const { amountDue, autoPay, credit } = this.fees.amounts(invoices, filter);
         return {
           ...{ key: contact.userAccountId, contact },
           invoices: isSettled ? paidInvoices : invoices,
           amount: isSettled ? amountPaid : amountDue,
           autoPay: isSettled ? 0 : autoPay,
+          credit: isSettled ? 0 : credit,
         };
       })
       .filter(({ amount, autoPay }) => amount > 0 || autoPay > 0)
