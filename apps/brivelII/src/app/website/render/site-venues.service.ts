@@ -4,6 +4,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
+import { arranged } from './home-settings';
 import { unread } from './loaded';
 
 /** A place where the club plays, with the address of its map. */
@@ -15,9 +16,10 @@ export class SiteVenuesService {
   private readonly utils = inject(EventFixtureUtilsService);
 
   /** Those that a page shows, in its order. Fails when nobody knows them now. */
-  async of({ data, template }: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
+  async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
     // Nobody has arranged the first page yet: it says where the club plays at home.
-    const isNew = template === 'home' && !data.fixturesResults && !data.locations;
+    const data = arranged(page);
+    const isNew = page.template === 'home' && !data.fixturesResults && !data.locations;
     if (!isNew && !data.locations?.length) return [];
     const known = await this.events.getEventFixtureAddresses();
     if (!known) throw unread('The venues');

@@ -8,6 +8,7 @@ import type { SitePage } from '@common/wire/website';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { linkAddress } from '../site-address';
+import { arranged } from '../home-settings';
 import { SitePartComponent } from '../site-component';
 import { hasEventPages, SiteEventsService } from '../site-events.service';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
@@ -114,7 +115,7 @@ export class HomeEventsComponent extends SitePartComponent {
     this.home.set(home);
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const found: Section[] = [];
-    const sections = home?.data.fixturesResults?.sections ?? allSections(labels);
+    const sections = (home && arranged(home).fixturesResults?.sections) ?? allSections(labels);
     for (const { sectionContactLabelId, teamContactLabelIds } of sections) {
       const contactLabel = labels.find(({ contactLabelId }) => contactLabelId === sectionContactLabelId);
       if (!contactLabel || !isLive(contactLabel) || !isCurrent(contactLabel) || !teamContactLabelIds.length)

@@ -6,6 +6,7 @@ import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { linkAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
 import { SiteFeedComponent } from '../site-feed.component';
+import { arranged } from '../home-settings';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { messageScripts, siteContacts, SiteMessageFormComponent } from '../site-message-form.component';
@@ -132,13 +133,13 @@ export class HomePageComponent extends SitePageComponent {
     news: include('latestHomeNews'),
   };
   protected readonly data = computed((): HomePageData => {
-    const { data } = this.page();
-    // Until the webmaster arranges it, the page shows what the club has.
+    const data = arranged(this.page());
     if (data.fixturesResults) return data as HomePageData;
+    // Until the webmaster arranges it, the page shows what the club has.
     const showContactUs = siteContacts(this.club()).length > 0;
     return { showSponsors: false, showFindUs: true, showContactUs, ...data };
   });
-  protected readonly showsMatches = computed(() => this.page().data.fixturesResults?.show ?? true);
+  protected readonly showsMatches = computed(() => arranged(this.page()).fixturesResults?.show ?? true);
   protected readonly setup = computed(() => this.club().sitesData?.setup);
   protected readonly liveGames = signal<string | null>(null);
   protected readonly locations = signal<SiteVenue[]>([]);
