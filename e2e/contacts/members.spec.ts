@@ -91,3 +91,26 @@ test('who is on no team can be found: to be given one, or to be asked for help',
     await expect(row(page, name)).toBeVisible();
   }
 });
+
+test.describe('an administrator', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('keeps on the list whom the server refused to invite, for another try', async ({ page, server }) => {
+    server.trouble('inviteUser', { refuse: 'Not now, please' });
+    await page.goto('/app/dashboard');
+    await page.getByRole('button', { name: 'Club tools' }).click();
+    await page.getByRole('button', { name: 'Add members' }).click();
+    await page.getByRole('button', { name: /Invite people/ }).click();
+    await page.getByLabel('First name').fill('Ida');
+    await page.getByLabel('Last name').fill('Berg');
+    await page.getByLabel('Or an e-mail address').fill('ida@mail.example');
+    await page.getByRole('button', { name: 'Add to the list' }).click();
+    const invite = page.getByRole('button', { name: 'Invite 1 person' });
+    await invite.click();
+    await expect(page.getByText('Not now, please')).toBeVisible();
+    await expect(page.getByRole('checkbox', { name: /Ida Berg/ })).toBeChecked();
+    await invite.click();
+    await expect(page.getByText(/Invitation sent to Ida Berg/)).toBeVisible();
+    await expect(page.locator('app-invite-phone-contacts')).toHaveCount(0);
+  });
+});

@@ -1,3 +1,4 @@
+import { calendarOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -62,4 +63,37 @@ test('an answer given without a network stands, and goes out once when there is 
   await expect(card.getByText('not sent yet')).toBeHidden({ timeout: 20_000 });
   await expect(card.getByRole('button', { name: 'No. Change' })).toBeVisible();
   expect(server.received('respondToEvent')).toHaveLength(1);
+});
+
+test('after the deadline she learns whom to ask, whether she had answered or not', async ({
+  page,
+  server,
+}) => {
+  const noor = server.world.personNamed('Noor Haddad').userAccountId;
+  const calendar = calendarOf(server.world, 'saltmarsh');
+  const event = [...calendar.events.values()].find(
+    ({ title, startDate, contactLabelIds }) =>
+      title === 'vs Hillside Rovers' &&
+      startDate > Date.now() &&
+      contactLabelIds.some((id) => server.world.teams.get(id)?.name === 'Women’s 2nds'),
+  )!;
+  const place = calendar.placesOf(event).get(noor)!;
+  const weeks = 60 * 86_400_000;
+  calendar.events.set(event.eventFixtureId, {
+    ...event,
+    responseOptions: { ...event.responseOptions, availabilityDeadline: weeks },
+  });
+  const card = page
+    .locator('app-event-item', { hasText: 'Women’s 2nds · Home' })
+    .filter({ hasText: 'Hillside Rovers' });
+  await page.goto('/app/events');
+  await expect(card.getByText('Ended')).toBeVisible();
+  await card.getByRole('button', { name: 'Ask a manager' }).click();
+  await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
+
+  calendar.placesOf(event).set(noor, { ...place, responseType: 'Yes', respondedDate: Date.now() });
+  await page.reload();
+  await card.getByRole('button', { name: 'Yes. Change' }).click();
+  await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
+  await expect(page.getByText('Maëlle Kowalczyk').last()).toBeVisible();
 });
