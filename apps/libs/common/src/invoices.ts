@@ -46,6 +46,14 @@ export const isWaived = (
 export const isCredit = ({ invoiceProducts: [line] }: Pick<Invoice, 'invoiceProducts'>): boolean =>
   line?.stripeProductTypeId === ProductType.Credit;
 
+/** Who wanted to give or buy something may think again, until it is paid. What the club asked for stays. */
+export const isOwnWish = (
+  { creatorId, invoiceProducts: [line] }: Pick<Invoice, 'creatorId' | 'invoiceProducts'>,
+  userAccountId: number,
+): boolean =>
+  line?.stripeProductTypeId === ProductType.Donation ||
+  (line?.stripeProductTypeId === ProductType.Merchandise && creatorId === userAccountId);
+
 /** A bank has taken it, or is about to. It has several words for that. */
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
   /PENDING|PAID/.test(goCardlessStatus ?? '');

@@ -84,6 +84,35 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   expect((await named('Scarf')).cost).toBe(14);
 });
 
+it('lets members take back what they ordered, and not what the club asks for', async () => {
+  const { ask, charge, named } = await setUp();
+  const hoodie = await named('Club hoodie');
+  const remove = ({ stripeInvoiceId }: Invoice) =>
+    ask('Wren Ito', 'deleteStripeInvoice', { stripeInvoiceId });
+  await remove(one(await charge(hoodie, 'Wren Ito')));
+  await expect(remove(one(await charge(hoodie, 'Wren Ito', { by: treasurer })))).rejects.toThrow(
+    'Only those',
+  );
+});
+
+it('lets nobody send the club’s money elsewhere', async () => {
+  const { save, named, world } = await setUp();
+  const own = world.clubs.get('saltmarsh')!.stripeConnectedAccountId!;
+  const others = [...world.clubs.values()].find(
+    ({ club }) => club !== 'saltmarsh',
+  )!.stripeConnectedAccountId!;
+  const goods = { stripeProductTypeId: ProductType.Merchandise, cost: 5 };
+  const foreign = { ...goods, title: 'Scarf', stripeConnectedAccountId: others };
+  await expect(save(foreign)).rejects.toThrow('no such account');
+  const made = await save({ ...foreign, stripeConnectedAccountId: own });
+  const { stripeProductId } = made;
+  for (const stripeConnectedAccountId of [others, 0]) {
+    await expect(save({ stripeProductId, stripeConnectedAccountId })).rejects.toThrow('same account');
+  }
+  expect(await save({ stripeProductId, cost: 6 })).toMatchObject({ stripeConnectedAccountId: own });
+  expect((await named('Scarf')).cost).toBe(6);
+});
+
 it('copies what the next season does not have, with the order of its choices', async () => {
   const { ask, named, save, products, clubSeasonId } = await setUp();
   const fee = await named('Match fee');

@@ -1,4 +1,4 @@
-import { amountAsked, isCredit, isPaid, taxIn } from '@common/invoices';
+import { amountAsked, isCredit, isOwnWish, isPaid, taxIn } from '@common/invoices';
 import { fromMinor, inMinor, isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice, InvoicesMethods } from '@common/wire/payments/invoices';
@@ -49,9 +49,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
   deleteStripeInvoice: ({ stripeInvoiceId }, session) => {
     const ledger = ledgerOf(session.world)(session.club);
     const invoice = ledger.find(stripeInvoiceId);
-    // Who wanted to give something may think again.
-    const isOwnGift = kindOf(invoice) === ProductType.Donation && session.speaksFor(invoice.userAccountId);
-    if (!isOwnGift) collected(stripeInvoiceId, session);
+    const isOwn = session.speaksFor(invoice.userAccountId) && isOwnWish(invoice, session.userId);
+    if (!isOwn) collected(stripeInvoiceId, session);
     insistOpen(invoice);
     ledger.delete(stripeInvoiceId, session);
     return { deletedStripeInvoiceId: stripeInvoiceId };

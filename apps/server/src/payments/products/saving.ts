@@ -3,6 +3,7 @@ import type { Concession, Price, Product, SentConcession, SentProduct } from '@c
 import type { Request } from '@common/wire/wire';
 import { insist } from '../../handlers';
 import { mediaOf } from '../../shared/media';
+import { clubAccountsOf } from '../accounts/club-accounts';
 import { productTypes } from './demo';
 import { invoicedProduct, type Shop } from './shop';
 
@@ -33,6 +34,7 @@ export function saveProduct(shop: Shop, request: Request<'saveStripeProduct'>): 
     'There is no such team',
   );
   checkPrices(product);
+  insistAccounts(shop, product, before);
 
   product.stripeProductId = known?.stripeProductId ?? shop.nextProductId();
   const rows = concessions.map((row) => concessionOf(shop, product, row));
@@ -48,6 +50,25 @@ export function saveProduct(shop: Shop, request: Request<'saveStripeProduct'>): 
   renewPrices(shop, product, known);
   shop.products.set(product.stripeProductId, product);
   return product;
+}
+
+/** The money goes to the club's own accounts, and what was sold goes on where it went as long as that is there. */
+function insistAccounts(shop: Shop, product: Product, before: Product): void {
+  const { cards, debits } = clubAccountsOf(shop.world).of(shop.club);
+  const live = {
+    stripeConnectedAccountId: cards.flatMap((one) =>
+      one.deletedTimestamp === -1 ? one.stripeConnectedAccountId : [],
+    ),
+    goCardlessAccountId: debits.flatMap((one) =>
+      one.deleted < 1 && one.active ? one.goCardlessAccountId : [],
+    ),
+  };
+  for (const kind of ['stripeConnectedAccountId', 'goCardlessAccountId'] as const) {
+    const [wanted = 0, known = 0] = [product[kind], before[kind]];
+    if (wanted === known) continue;
+    insist(!live[kind].includes(known), 'The money for this goes on to the same account');
+    insist(!wanted || live[kind].includes(wanted), 'The club has no such account');
+  }
 }
 
 function blankProduct(shop: Shop): Product {

@@ -1,4 +1,5 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injectable, Injector, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
@@ -40,7 +41,9 @@ export class AutoPayService extends AutoPayStatements {
   private readonly userAttributes = inject(UserAttributesService);
 
   /** Where the monthly payments of a club go, by its code. Those that aren't here have none, or weren't asked about. */
-  private readonly accounts = new Map<string, string>();
+  private readonly accounts = signal<ReadonlyMap<string, string>>(new Map());
+  /** What is taken of whom depends on their record, which comes later on a new device. */
+  private readonly known = toSignal(inject(StoredContactsService).contacts);
   private readonly checked = this.clubs.hold<Promise<void>>();
   private readonly card = this.clubs.hold<boolean>();
   private isLaunching = false;
@@ -61,8 +64,12 @@ export class AutoPayService extends AutoPayStatements {
       { defaultValue: false as const },
     );
     const row = rows && rows.find((one) => one.dravoVoucherId === club.dravoVoucherId && one.value);
-    if (row) this.accounts.set(club.club, row.value);
-    else this.accounts.delete(club.club);
+    if (this.accounts().get(club.club) !== (row ? row.value : undefined)) {
+      const accounts = new Map(this.accounts());
+      if (row) accounts.set(club.club, row.value);
+      else accounts.delete(club.club);
+      this.accounts.set(accounts);
+    }
     if (!this.isCurrent(club)) return !!row;
     if (!row) this.hideCard();
     // Once for each time in a club; what changes it later says so.
@@ -72,12 +79,12 @@ export class AutoPayService extends AutoPayStatements {
 
   /** Where the club's monthly payments go, as its set-up wrote it: "STRIPE:5". */
   accountOf({ club }: Pick<ClubRecord, 'club'>): string {
-    return this.accounts.get(club) ?? '';
+    return this.accounts().get(club) ?? '';
   }
 
   /** Whether the monthly payment will take an invoice, so that nobody has to pay it now. */
   isInvoiceAutoPayAble(club: ClubRecord, invoice: Invoice, member?: Contact): boolean {
-    const account = autoPayAccount(this.accounts.get(club.club));
+    const account = autoPayAccount(this.accounts().get(club.club));
     return (
       !!account &&
       isAutoPayable(invoice, account, this.checkUserAutoPayLimit(club, member, invoice.userAccountId))
@@ -86,6 +93,7 @@ export class AutoPayService extends AutoPayStatements {
 
   /** What may be taken for a member each month, in whole units of the currency; 0 for nothing. */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
+    this.known();
     const target = userAccountId ? this.contacts.get(userAccountId) : member;
     const payerId = target?.address.autoPayerId ?? 0;
     const payer = payerId === target?.userAccountId ? target : this.contacts.get(payerId);

@@ -13,7 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { amountAsked, instalmentNumber, planTotal } from '@common/invoices';
+import { amountAsked, instalmentNumber, isOwnWish, planTotal } from '@common/invoices';
 import { isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -192,7 +192,7 @@ export class ContactInvoiceComponent {
     return isOpen && (this.showEdit() || this.adminView()) && !this.selectable();
   });
   private readonly canDelete = computed(
-    () => this.isPayable() && !this.isOther() && this.kind() === ProductType.Donation,
+    () => this.isPayable() && !this.isOther() && isOwnWish(this.invoice(), this.currentUser().userAccountId),
   );
   /** A tap on the card shows the invoice. */
   protected readonly hasMenu = computed(

@@ -125,6 +125,10 @@ export class PaymentsDueComponent {
       this.targetUserAccountId();
       if (this.currentClub().club) untracked(() => void this.getPayments());
     });
+    effect(() => {
+      const [summary, count] = [this.summary(), this.openCount()];
+      if (summary) this.hasPaymentsDue.emit(count);
+    });
   }
 
   /** Loads the list, after a payment afresh. */
@@ -135,7 +139,6 @@ export class PaymentsDueComponent {
     this.hasFailed.set(!summary);
     if (!summary) return;
     this.summary.set(summary);
-    this.hasPaymentsDue.emit(this.openCount());
     this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
   }
 

@@ -1,10 +1,11 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { firstKnown } from '@common/first-known';
 import { isCollected } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
-import { firstValueFrom, from, map, race, timer } from 'rxjs';
+import { filter, firstValueFrom, from, map, race, timer } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { DeferredService } from '../../accounts/data/deferred.service';
 
@@ -15,6 +16,7 @@ const PATIENCE = 5000;
 @Injectable({ providedIn: 'root' })
 export class SettlementService {
   private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
   private readonly deferred = inject(DeferredService);
   private readonly attributes = inject(UserAttributesService);
 
@@ -39,6 +41,8 @@ export class SettlementService {
 
   private async takesPart(club: ClubRecord): Promise<boolean> {
     if (!(await this.autoPay.checkClubAutoPay(club))) return false;
+    // Before the members are there, nobody seems to have agreed to anything.
+    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const rows = (await firstKnown(this.attributes.hasAttribute('AUTO_PAY'))) || [];
     return rows.some(
       ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,

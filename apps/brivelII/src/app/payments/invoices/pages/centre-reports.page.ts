@@ -19,12 +19,14 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { amountAsked } from '@common/invoices';
+import type { Known } from '@common/first-known';
 import { labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -102,7 +104,7 @@ const fields: Record<SearchType, string> = {
 /** What was asked and paid over some time, and what of it reaches the club's account. */
 @Component({
   selector: 'app-centre-reports',
-  imports: [ionic, DateRangeComponent, MoneyPipe, TranslatePipe],
+  imports: [ionic, DateRangeComponent, MoneyPipe, NotLoadedComponent, TranslatePipe],
   templateUrl: './centre-reports.page.html',
   styleUrl: '../../../shared/components/centre-table.css',
 })
@@ -138,7 +140,8 @@ export class PaymentCentreReportsPage {
   protected readonly searchType = signal<SearchType>('paidDate');
   protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
   protected readonly dateChanges = signal(false);
-  private readonly found = signal<Invoice[] | undefined>(undefined);
+  private readonly found = signal<Known<Invoice[]>>(undefined);
+  protected readonly hasFailed = computed(() => this.found() === false);
 
   protected readonly currentFilter = signal<PaymentFilter>('all');
   protected readonly accountId = signal(0);
@@ -155,7 +158,7 @@ export class PaymentCentreReportsPage {
   /** Those that were found. */
   protected readonly productsFilter = computed(() => {
     const ids = new Set(
-      (this.found() ?? []).flatMap(({ invoiceProducts }) =>
+      (this.found() || []).flatMap(({ invoiceProducts }) =>
         invoiceProducts.map((line) => line.stripeProductId),
       ),
     );
@@ -175,7 +178,7 @@ export class PaymentCentreReportsPage {
   );
   private readonly invoices = computed<ReportInvoice[] | undefined>(() => {
     const members = this.byId();
-    return this.found()?.map((invoice) => ({
+    return (this.found() || undefined)?.map((invoice) => ({
       ...invoice,
       contact: members.get(invoice.userAccountId),
       productTitle: invoice.invoiceProducts.map(({ title }) => title).join(', '),
@@ -240,8 +243,8 @@ export class PaymentCentreReportsPage {
       invoiceSearchField: fields[type],
       ...(type === 'deferred' && { deferredCollections: true, startDate: -1, endDate: -1 }),
     });
-    if (!found) void this.toasts.presentToast('paymentCentre.notLoaded');
-    this.found.set(found || []);
+    this.found.set(found);
+    if (!found) return;
     if (this.invoices()?.some(concernsDeleted)) void this.toasts.presentToast('paymentCentre.deletedMembers');
     await this.loadChoices();
   });

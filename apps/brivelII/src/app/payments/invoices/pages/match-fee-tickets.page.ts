@@ -8,8 +8,10 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
+import type { Known } from '@common/first-known';
 import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
@@ -31,7 +33,7 @@ type Report = (typeof reports)[number];
 /** What matches, trainings and socials have brought in, event by event. */
 @Component({
   selector: 'app-match-fee-tickets',
-  imports: [ionic, DateRangeComponent, EventCardComponent, MoneyPipe, TranslatePipe],
+  imports: [ionic, DateRangeComponent, EventCardComponent, MoneyPipe, NotLoadedComponent, TranslatePipe],
   templateUrl: './match-fee-tickets.page.html',
   styleUrl: './match-fee-tickets.page.css',
 })
@@ -52,14 +54,16 @@ export class MatchFeeTicketsPage {
 
   protected readonly ticketType = signal<Report>('matchFee');
   protected readonly range = signal<DateRange>(lastDays(this.dates, 90));
+  private isRangeChosen = false;
   protected readonly dateChanges = signal(false);
-  private readonly lastSearch = signal<EventFeeSummary[] | undefined>(undefined);
+  private readonly lastSearch = signal<Known<EventFeeSummary[]>>(undefined);
+  protected readonly hasFailed = computed(() => this.lastSearch() === false);
   private readonly chosenTeam = signal(0);
   protected readonly openEvent = signal(0);
   protected readonly limit = signal(BLOCK);
 
   protected readonly teams = computed(() => {
-    const teams = (this.lastSearch() ?? []).map(({ contactLabel }) => contactLabel);
+    const teams = (this.lastSearch() || []).map(({ contactLabel }) => contactLabel);
     return [...new Map(teams.map((team) => [team.contactLabelId, team])).values()];
   });
   /** 0 for all, also when the chosen one has nothing in the new range. */
@@ -68,7 +72,9 @@ export class MatchFeeTicketsPage {
   );
   protected readonly rows = computed(() => {
     const team = this.team();
-    const found = this.lastSearch()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
+    const found = (this.lastSearch() || undefined)?.filter(
+      ({ event }) => !team || event.contactLabelIds.includes(team),
+    );
     // Who comes here looks for what is missing.
     return found?.sort((a, b) => Number(b.totalUnAuthed > 0) - Number(a.totalUnAuthed > 0));
   });
@@ -81,15 +87,21 @@ export class MatchFeeTicketsPage {
     const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
     const filter = {
       ...{ ...this.range(), clubSeasonId: -1 },
+      // Tickets are sold before the day, so the first look goes as far as there are any.
+      ...(!this.isRangeChosen && { endDate: -1 }),
       ...(contactLabelIds?.length && { contactLabelIds }),
     };
     const found =
       type === 'matchFee'
         ? await this.cps.getMatchFeeTreasurerSummary(filter)
         : await this.cps.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
-    if (!found) void this.toasts.presentToast('paymentCentre.notLoaded');
     this.limit.set(BLOCK);
-    this.lastSearch.set(found || []);
+    if (found && !this.isRangeChosen) {
+      const last = Math.max(Date.now(), ...found.map(({ event }) => event.startDate));
+      const endDate = this.dates.fromMillis(last).endOf('day').toMillis();
+      this.range.update((range) => ({ ...range, endDate }));
+    }
+    this.lastSearch.set(found);
   });
 
   constructor() {
@@ -110,6 +122,7 @@ export class MatchFeeTicketsPage {
   }
 
   protected setRange(range: DateRange): void {
+    this.isRangeChosen = true;
     this.range.set(range);
     this.dateChanges.set(true);
   }
@@ -143,6 +156,7 @@ export class MatchFeeTicketsPage {
 
   /** Writes to everybody who still owes. */
   private async chaseUnpaid(): Promise<void> {
+    if (this.hasFailed()) return this.toasts.presentToast('paymentCentre.notLoaded');
     const userAccountsIds = whoOwes(this.rows() ?? []);
     if (!userAccountsIds.length) {
       const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, numberAttribute, resource, signal } from '@angular/core';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -49,6 +50,7 @@ export class TeamHoldersPage {
   private readonly fees = inject(TeamFeesService);
   private readonly modals = inject(ModalService);
   private readonly teamPayments = inject(TeamPaymentsService);
+  private readonly toasts = inject(ToastService);
 
   readonly feeType = input.required<'memberships' | 'passes'>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
@@ -116,6 +118,10 @@ export class TeamHoldersPage {
 
   /** Who has none can be given one. */
   protected async open({ contact, invoices }: Row): Promise<void> {
+    // Coaches take money for memberships, but not for passes.
+    if (this.feeType() === 'passes' && !this.isTreasurer()) {
+      return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
+    }
     const changed = invoices.length
       ? await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel)
       : this.isTreasurer() &&

@@ -12,6 +12,7 @@ import { ExplainComponent } from './explain.component';
 import {
   type ConcessionRow,
   entryOf,
+  hasCashPrices,
   hasTwins,
   isAskedFor,
   isRowValid,
@@ -53,8 +54,8 @@ export class ConcessionRowsComponent implements OnInit {
   /** With its price as it stands now. */
   private readonly base = computed(() => this.pricedLike() ?? this.localProduct);
   protected readonly hasInstalments = computed(() => this.base().instalmentCount > 1);
-  private readonly hasCashPrices = computed(
-    () => !!this.base().cardCharges || this.base().costCash !== this.base().cost,
+  private readonly hasCashPrices = computed(() =>
+    [this.base(), ...this.localProduct.concessionaryProducts.filter(isAskedFor)].some(hasCashPrices),
   );
   protected readonly prices = computed<Price[]>(() => [
     ...(this.hasInstalments() ? (['totalCost', 'cost', 'instalmentCost'] as const) : (['cost'] as const)),

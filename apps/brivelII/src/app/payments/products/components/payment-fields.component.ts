@@ -1,4 +1,14 @@
-import { Component, computed, inject, input, linkedSignal, output, resource, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  resource,
+  signal,
+} from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
@@ -144,12 +154,26 @@ export class PaymentFieldsComponent {
     this.configurePaymentForm(product.instalmentCount, product);
   }
 
+  /** A select that belongs to a form asks its control whether it is disabled. */
+  private readonly lockAccounts = effect(() => {
+    const { stripeConnectedAccountId, goCardlessAccountId } = this.paymentDetailForm().controls;
+    const locks = [
+      [stripeConnectedAccountId, this.isCardFixed()],
+      [goCardlessAccountId, this.isDebitFixed()],
+    ] as const;
+    for (const [control, isFixed] of locks) {
+      if (isFixed) control.disable({ emitEvent: false });
+      else control.enable({ emitEvent: false });
+    }
+  });
+
   protected configurePaymentForm(count: number, product: Product): void {
     this.selectedPayment.set(count);
     const { stripeConnectedAccountId, goCardlessAccountId } = this.club();
     const known = {
       ...product,
-      stripeConnectedAccountId: product.stripeConnectedAccountId || stripeConnectedAccountId,
+      // 0 stands for none, which is a choice as well.
+      stripeConnectedAccountId: product.stripeConnectedAccountId ?? stripeConnectedAccountId,
       goCardlessAccountId: product.goCardlessAccountId ?? goCardlessAccountId,
     };
     this.paymentDetailForm.set(

@@ -48,6 +48,11 @@ export abstract class ClubSeasons {
     this.current.next(season);
   }
 
+  /** After a look into another season. Whoever asks next goes on in the one that runs. */
+  leaveSeason(): void {
+    this.current.next(this.latest.value);
+  }
+
   /** With `force` it is read again. */
   async getLatestClubSeason(force = false): Promise<ClubSeason | false> {
     if (!force && this.latest.value) return this.latest.value;

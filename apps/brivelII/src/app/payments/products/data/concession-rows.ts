@@ -1,5 +1,5 @@
 import { fromMinor, inMinor } from '@common/money';
-import type { Concession, ConcessionType, Product } from '@common/wire/payments/products';
+import type { Concession, ConcessionType, Price, Product } from '@common/wire/payments/products';
 import { inForm, isAmount, toAmount } from './plan-prices';
 
 /** A concession as it stands in the form. */
@@ -63,24 +63,31 @@ const blank = {
 export const isRowValid = (row: ConcessionRow): boolean =>
   !!row.title.trim() && [row.cost, row.costCash, row.instalmentCost, row.instalmentCostCash].every(isAmount);
 
+/** Whether something costs another amount in cash, whatever the product says about cards. */
+export const hasCashPrices = (
+  price: Pick<Price, 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash'> & {
+    cardCharges?: boolean;
+  },
+): boolean => {
+  const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = price;
+  return !!price.cardCharges || costCash !== cost || instalmentCostCash !== instalmentCost;
+};
+
 /** What the row makes of the product's own entry. Without another price for cash that is the same. */
-export function entryOf(
-  row: ConcessionRow,
-  { stripeProductId, cardCharges }: Product,
-  types: readonly ConcessionType[],
-): Concession {
+export function entryOf(row: ConcessionRow, product: Product, types: readonly ConcessionType[]): Concession {
   const [cost, instalmentCost] = [toAmount(row.cost), toAmount(row.instalmentCost)];
+  const isCashOwn = hasCashPrices(product) || (!!row.entry && hasCashPrices(row.entry));
   const known = types.find(({ concessionType }) => concessionType === row.title);
   return {
-    ...(row.entry ?? { ...blank, baseProductId: stripeProductId }),
+    ...(row.entry ?? { ...blank, baseProductId: product.stripeProductId }),
     title: row.title,
     displayName: row.displayName.trim() || null,
     accountsReference: row.accountsReference.trim(),
     description: row.description.trim(),
     cost,
-    costCash: (cardCharges && toAmount(row.costCash)) || cost,
+    costCash: isCashOwn ? toAmount(row.costCash) : cost,
     instalmentCost,
-    instalmentCostCash: (cardCharges && toAmount(row.instalmentCostCash)) || instalmentCost,
+    instalmentCostCash: isCashOwn ? toAmount(row.instalmentCostCash) : instalmentCost,
     treasurerProduct: row.treasurerProduct,
     boughtContactLabelIds: row.boughtContactLabelIds,
     concession: { concessionType: row.title, stripeConcessionId: known?.stripeConcessionId ?? -1 },

@@ -114,3 +114,12 @@ it('forgets what another kind of product has no use for', () => {
     { instalmentCount: 1, canDefer: true },
   ]);
 });
+
+it('keeps the cash price of a concession that nobody changed', () => {
+  const entry = { ...student(5, 4), costCash: 3 };
+  const sold = product({ cost: 8, costCash: 6, concessionaryProducts: [entry] });
+  expect(entryOf(rowOf(entry, sold), sold, [])).toMatchObject({ cost: 4, costCash: 3 });
+  const same = product({ cost: 8, costCash: 8 });
+  const row = { ...newRow('Child', same), cost: '5' };
+  expect(entryOf(row, same, [])).toMatchObject({ cost: 5, costCash: 5 });
+});

@@ -1,5 +1,5 @@
-import { Component, computed, effect, inject, resource, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { Component, computed, DestroyRef, effect, inject, resource, signal } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
 import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
@@ -18,8 +18,10 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
+import { NavigationEnd, Router } from '@angular/router';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter } from 'rxjs';
 import { ExplainComponent } from '../components/explain.component';
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -120,6 +122,18 @@ export class ClubProductsPage {
   );
 
   constructor() {
+    const router = inject(Router);
+    // The editor and the groups work in the season that was chosen here, and nothing else does.
+    const leave = () => {
+      if (!/\/products(\/|$|\?)/.test(router.url)) this.cps.leaveSeason();
+    };
+    router.events
+      .pipe(
+        filter((event) => event instanceof NavigationEnd),
+        takeUntilDestroyed(),
+      )
+      .subscribe(leave);
+    inject(DestroyRef).onDestroy(leave);
     effect(() => {
       const account = this.xeroConnectedAccount.value();
       const isLinked = !!account && account.linked > 0 && !(account.unlinked > 0);
@@ -147,6 +161,8 @@ export class ClubProductsPage {
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('products');
+    const chosen = this.chosen();
+    if (chosen) this.cps.setCurrentSeason(chosen);
     if (this.loaded()) this.list.reload();
   }
 

@@ -8,6 +8,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -30,9 +31,6 @@ import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
 import type { PurchaseResult } from '../products.screens';
-
-/** The page of each team's orders, for who sells. */
-const ORDERS = 'teamPayments/';
 
 /** One thing that the club sells: to buy, to put into a basket, or to sell to a member. */
 @Component({
@@ -60,6 +58,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly pus = inject(PaymentUtilsService);
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
+  private readonly toasts = inject(ToastService);
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   readonly product = input.required<Product>();
@@ -118,7 +117,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const { currentStripeInvoiceProductId: productId, cost: amount } = this.productInBasket();
     const kind = this.forCheckout() ? 'basket' : 'buy';
     const [quantity, price] = [this.quantity(), this.format(this.total())];
-    const question = markup`${this.language.text(`productPurchase.${kind}.ask`)} ${quantity} × <strong>${this.title()}</strong> (<strong>${price}</strong>)`;
+    const question = markup`${this.language.text(`productPurchase.${kind}.ask`)} ${quantity} × <strong>${this.optionTitle()}</strong> (<strong>${price}</strong>)`;
     const isSure = await this.alerts.confirm(
       `productPurchase.${kind}.header`,
       question,
@@ -184,24 +183,25 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   private async offerOrders(): Promise<void> {
-    const { url, config } = this.router;
-    const isThere = url.includes('teamPayments') && url.includes('fixed');
-    const app = config.find(({ path }) => path === 'app')?.children ?? [];
-    const hasOrders = app.some(({ path }) => path === `${ORDERS}:feeType/:contactLabelId`);
-    if (isThere || !hasOrders) return;
+    const { url } = this.router;
+    // There the new one stands in the list already.
+    if (url.includes('teamPayments') && url.includes('fixed')) {
+      return this.toasts.presentToast('productPurchase.orders.made');
+    }
     const isWanted = await this.alerts.confirm(
       'productPurchase.orders.header',
       'productPurchase.orders.ask',
       'productPurchase.yes',
     );
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    if (isWanted) await this.navigation.navigateForward(`/app/${ORDERS}${pane}fixed/-1`);
+    if (isWanted) await this.navigation.navigateForward(`/app/teamPayments/${pane}fixed/-1`);
   }
 
   private optionTitle(): string {
     const option = this.productInBasket();
     const isBase = option.stripeProductId === this.product().stripeProductId;
-    return isBase ? this.title() : `${this.product().title} (${optionName(option)})`;
+    const title = this.product().title.replace(/ Fixed$/, '');
+    return isBase ? this.title() : `${title} (${optionName(option)})`;
   }
 
   private format(amount: number): string {
