@@ -41,8 +41,8 @@ test('a coach makes a training on three dates, and the team sees it', async ({ p
   await form(page).getByText('Date', { exact: true }).click();
   const picker = page.locator('app-select-dates');
   const later = picker.locator('section').nth(1).locator('button');
-  await later.nth(10).click();
-  await later.nth(17).click();
+  // The day that the form proposed gives way to them.
+  for (const day of [10, 17, 24]) await later.nth(day).click();
   await expect(picker.getByText('3 dates')).toBeVisible();
   // A word from the app may lie over the header for a while; keys reach the button all the same.
   await picker.getByRole('button', { name: 'Done' }).press('Enter');

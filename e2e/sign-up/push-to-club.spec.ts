@@ -39,3 +39,14 @@ test('who gets no club in time can start with a code in the mail', async ({ page
   await expect(page).toHaveURL(/otc-register/);
   expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: email });
 });
+
+test.describe('who is signed in on this browser', () => {
+  test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+  test('can make the new club all the same', async ({ page }) => {
+    await page.goto(`/welcome/push/${address('juan+club@people.example')}`);
+    await page.getByRole('button', { name: 'Get started now' }).click();
+    await expect(page).toHaveURL(/\/app\//);
+    await expect(page.locator('.band').getByText('Riverside & Rovers')).toBeVisible();
+  });
+});

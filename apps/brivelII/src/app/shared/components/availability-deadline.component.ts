@@ -31,6 +31,7 @@ const MINUTE = 60_000;
   `,
   styles: `
     :host {
+      container-type: inline-size;
       display: flex;
       flex-wrap: wrap;
       align-items: center;
@@ -47,8 +48,8 @@ const MINUTE = 60_000;
       margin-inline-start: auto;
       color: var(--ink-soft);
     }
-    /* A phone has no room for it on this line, but who can't see the line hears it. */
-    @media (max-width: 567px) {
+    /* A card on a phone has no room for it on this line, but who can't see the line hears it. */
+    @container (max-width: 420px) {
       .word {
         position: absolute;
         clip-path: inset(50%);
