@@ -81,9 +81,19 @@ export function managesEvent(
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
-/** Whether its day has passed; `today` is the midnight with which this one began. */
-export const isOver = (event: Pick<EventFixture, 'startDate' | 'matchTime'>, today: number) =>
-  startOf(event) < today;
+/** Whether its end has passed, or its day when it has none; `today` is the midnight with which this one began. */
+export function isOver(
+  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>,
+  today: number,
+  now = Date.now(),
+): boolean {
+  const end = event.endDate ?? -1;
+  return end > startOf(event) ? end < now : startOf(event) < today;
+}
+
+/** Whether it has begun: then there are results and fees. */
+export const hasStarted = (event: Pick<EventFixture, 'startDate' | 'matchTime'>, now = Date.now()) =>
+  startOf(event) < now;
 
 /** The event's teams, in their order. */
 export function calcEvContactLabels(

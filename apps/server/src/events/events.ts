@@ -123,7 +123,10 @@ export const eventHandlers: Handlers<EventsMethods> = {
     change(session, eventFixtureId, false, () => ({ deletedDate: Date.now() })),
 
   publishEvent: async ({ eventFixtureId, brivelApp }, session) => {
-    const { eventFixtureId: id } = new EventView(session).managed(eventFixtureId);
+    // Who sees an event may share it.
+    const event = new EventView(session).find(eventFixtureId);
+    insist(isLiveEvent(event), 'This event was deleted');
+    const { eventFixtureId: id } = event;
     const { world, club, userId } = session;
     const host = brivelApp.replace(/\/$/, '');
     try {

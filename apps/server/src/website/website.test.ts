@@ -44,7 +44,8 @@ it('lets only those write a file of the website who may, by what they prove and 
     ['Noor Haddad', 'menu.json', false],
     ['Noor Haddad', 'site-images.json', false],
     ['Noor Haddad', report, false],
-    ['Noor Haddad', `events/${match}/scorecard.json`, true],
+    ['Noor Haddad', `events/${match}/scorecard.json`, false],
+    ['Maëlle Kowalczyk', `events/${match}/scorecard.json`, true],
     ['Oluwaseun Adébáyò-Fairweather', 'site-images.json', true],
     ['Oluwaseun Adébáyò-Fairweather', 'menu.json', false],
   ];

@@ -13,7 +13,7 @@ import { EventView } from '../../events/view';
 import { type Handlers, insist, type Session } from '../../handlers';
 import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
 import { spacesTaken } from './making';
-import { insistTreasurer, seenBy } from './rights';
+import { concernsFamily, insistTreasurer, seenBy } from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
   invoiceReport: (filter, session) => ({ stripeInvoices: report(filter, session) }),
@@ -38,7 +38,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
       (invoice) =>
         invoice.eventFixtureId === eventFixtureId &&
         !isCredit(invoice) &&
-        (mayKnow || session.speaksFor(invoice.userAccountId)),
+        (mayKnow || concernsFamily(invoice, session)),
     );
     // What was refunded is among the paid ones, but pays for nobody.
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);

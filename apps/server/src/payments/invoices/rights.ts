@@ -27,3 +27,12 @@ export function seenBy(session: Session): (invoice: Invoice) => boolean {
 export function insistTreasurer(session: Session): void {
   insist(session.treasurer, 'Only treasurers can do this');
 }
+
+/** Whether the person or their children are charged or covered: either parent may have paid for a child. */
+export function concernsFamily(
+  { userAccountId, stripeInvoiceItems }: Pick<Invoice, 'userAccountId' | 'stripeInvoiceItems'>,
+  session: Session,
+): boolean {
+  const people = [userAccountId, ...stripeInvoiceItems.map((item) => item.userAccountId)];
+  return people.some((id) => session.speaksFor(id));
+}

@@ -60,6 +60,8 @@ export abstract class AddressBook {
   private readonly complete = this.clubs.hold<boolean>();
   /** True while somebody looks at the list of members. */
   readonly awaited = new BehaviorSubject(false);
+  /** A screen of the current club needs everybody. */
+  private readonly hurried = this.clubs.hold<boolean>();
   private readonly clubUpdate = this.clubs.hold<ClubRecord>();
 
   /** True while `viewAddressBook` holds the club's members. */
@@ -109,6 +111,12 @@ export abstract class AddressBook {
 
   get currentClub(): ClubRecord {
     return this.clubs.getCurrentClub();
+  }
+
+  /** Waits until all members of the club are known, which then doesn't wait for other work. */
+  async whole(): Promise<void> {
+    this.hurried.next(true);
+    await firstValueFrom(this.full2022AddressBookReady.pipe(filter(Boolean)));
   }
 
   watchViewAddressBook(): Observable<Contact[] | undefined> {
@@ -336,7 +344,8 @@ export abstract class AddressBook {
       if (this.publishing.showPuppet()) return undefined;
       const { club } = this.currentClub;
       // Other start-up work goes first, unless somebody waits for the members.
-      await firstValueFrom(race(timer(starting ? 5000 : SYNC_PAUSE), this.awaited.pipe(filter(Boolean))));
+      const asked = merge(this.awaited, this.hurried).pipe(filter(Boolean));
+      await firstValueFrom(race(timer(starting ? 5000 : SYNC_PAUSE), asked));
       return club === this.currentClub.club ? this.sync(since) : undefined;
     }
     this.addressBook.ready ??= Date.now() - this.addressBook.start;

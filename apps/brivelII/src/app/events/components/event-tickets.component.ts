@@ -1,5 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
@@ -11,7 +11,15 @@ import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventTicketService } from '../data/event-ticket.service';
+import type { TicketState } from '../data/event-tickets';
 import { TicketBookingComponent } from './ticket-booking.component';
+
+interface Loaded {
+  eventFixtureId: number;
+  state: TicketState;
+  /** Who has a pass. */
+  holders: number[];
+}
 
 /** The tickets of an event: who of the family has one, and how to get more. */
 @Component({
@@ -67,16 +75,27 @@ export class EventTicketsComponent {
     this.availabilityViewsRequired().map(({ userAccountId }) => userAccountId),
   );
   protected readonly tickets = resource({
-    params: () => ({
-      ...{ id: this.event().eventFixtureId, products: this.event().stripeProductIds?.join() },
-      ...{ people: this.people().join(), me: this.currentUser().userAccountId },
-    }),
-    loader: async ({ params: { me } }) => {
-      const state = await this.service.startEventTicketStuff(this.event(), this.people(), me);
-      return state && { state, holders: await this.passHolders(state.passProducts) };
+    // One text, so that a change of the event which leaves its tickets alone loads nothing.
+    params: () =>
+      [
+        ...[this.event().eventFixtureId, this.event().stripeProductIds?.join()],
+        ...[this.currentUser().userAccountId, this.people().join()],
+      ].join(' '),
+    loader: async () => {
+      const { userAccountId } = this.currentUser();
+      const state = await this.service.startEventTicketStuff(this.event(), this.people(), userAccountId);
+      const { eventFixtureId } = this.event();
+      return state && { eventFixtureId, state, holders: await this.passHolders(state.passProducts) };
     },
   });
-  private readonly loaded = computed(() => (this.tickets.hasValue() && this.tickets.value()) || undefined);
+  /** What is known of the event stays while it is asked for again, and with it what was ticked. */
+  private readonly loaded = linkedSignal<Loaded | undefined, Loaded | undefined>({
+    source: () => (this.tickets.hasValue() && this.tickets.value()) || undefined,
+    computation: (found, before) => {
+      const isSame = before?.value?.eventFixtureId === untracked(this.event).eventFixtureId;
+      return found ?? (this.tickets.isLoading() && isSame ? before.value : undefined);
+    },
+  });
   protected readonly state = computed(() => this.loaded()?.state);
   /** Who has a pass needs no ticket. */
   protected readonly needing = computed(() => {

@@ -5,6 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
+import { EventFixtureService } from '../data/event-fixture.service';
 import { eventStatData } from '../data/match-statistics';
 import { choosePlayer } from '../events.screens';
 
@@ -20,6 +21,7 @@ export type StatOutcome = MatchStatistic | 'delete' | undefined;
 })
 export class NewEditStatComponent {
   private readonly book = inject(AddressBookService);
+  private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
 
   readonly stat = input.required<MatchStatistic>();
@@ -51,8 +53,11 @@ export class NewEditStatComponent {
   }
 
   protected async choosePlayer(): Promise<void> {
-    const { opponent, eventUsersData } = this.event();
-    const eventUsers = eventUsersData?.data ?? [];
+    const { opponent, eventFixtureId } = this.event();
+    // The form may have been opened before the invited people were known.
+    const current = () => this.events.find(eventFixtureId)?.eventUsersData;
+    if (!current()) await this.events.getInviteData(eventFixtureId);
+    const eventUsers = (current() ?? this.event().eventUsersData)?.data ?? [];
     const who = await this.modals.open(choosePlayer, { eventUsers, opposition: opponent }, panel);
     if (who) this.change({ userAccountId: undefined, opposition: undefined, ...who });
   }

@@ -58,7 +58,7 @@ export class ScoreHolderComponent {
   protected readonly override = computed(() => cricketScore(this.event().homeScore)?.override);
   protected readonly statistics = computed(() => this.event().statistics ?? []);
 
-  /** The home side first, each with what it made. */
+  /** The home side first, each with what it made; in cricket always the club. */
   protected readonly sides = computed(() => {
     const { homeFixture, opponent, homeScore, awayScore } = this.event();
     const ours = this.texts.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
@@ -66,10 +66,11 @@ export class ScoreHolderComponent {
     const text = (score: typeof homeScore) =>
       this.isCricket() ? inningsText(cricketScore(score)) : scoreText(score);
     const overs = (score: typeof homeScore) => (this.isCricket() ? cricketScore(score)?.overs : undefined);
-    return [
+    const sides = [
       { name: isAway ? opponent : ours, score: text(homeScore), overs: overs(homeScore), isLocal: !isAway },
       { name: isAway ? ours : opponent, score: text(awayScore), overs: overs(awayScore), isLocal: isAway },
     ];
+    return this.isCricket() && isAway ? sides.reverse() : sides;
   });
 
   /** Opens the result, at once with a new entry of what happened, or with a known one. */

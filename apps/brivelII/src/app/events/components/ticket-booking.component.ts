@@ -1,4 +1,14 @@
-import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
@@ -17,16 +27,21 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isCancelled, isOver } from '@common/events';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
+import type { CheckboxCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { everyMinute, startOfToday } from '../data/club-day';
 import {
+  alreadyServed,
   type BookingRow,
+  bookingRows,
   coveredBy,
   type CoveredPerson,
   type HeldTicket,
@@ -35,7 +50,7 @@ import {
   type TicketState,
 } from '../data/event-tickets';
 
-let lastKey = 0;
+let lastGuest = 0;
 /** Shorter names match too many. */
 const ENOUGH = 3;
 
@@ -77,20 +92,24 @@ export class TicketBookingComponent {
   });
   protected readonly allowsGuests = computed(() => !!this.event().publishOptions?.allowGuests);
   /** With one person and little to think about, that place is ticked at once. */
-  protected readonly rows = linkedSignal<BookingRow[]>(() => {
-    const ticketProduct = this.ticketProduct();
-    if (!ticketProduct) return [];
-    const { usersPaid, outstandingInvoices } = this.state();
-    const isAlone = this.people().length === 1 && !usersPaid.length && !outstandingInvoices.length;
-    return this.people().map((userAccountId) => ({
-      ...{ key: ++lastKey, userAccountId, name: '', guestIndex: 0, ticketProduct },
-      includeInSubtotal: isAlone && !this.isFull(),
-    }));
+  protected readonly rows = linkedSignal<{ people: number[]; product?: Product }, BookingRow[]>({
+    source: () => ({ people: this.people(), product: this.ticketProduct() }),
+    computation: ({ people, product }, before) => {
+      if (!product) return [];
+      const { usersPaid, outstandingInvoices } = this.state();
+      const hasNone = !usersPaid.length && !outstandingInvoices.length;
+      const isSame = before?.source.product?.stripeProductId === product.stripeProductId;
+      return bookingRows(people, product, isSame ? before.value : [], hasNone && !this.isFull());
+    },
   });
   protected readonly left = computed(() => placesLeft(this.event(), this.state().paidCount, this.rows()));
   protected readonly isFull = computed(() => placesLeft(this.event(), this.state().paidCount) === 0);
+  /** Those that others have taken don't count who is ticked here. */
+  protected readonly free = computed(() => placesLeft(this.event(), this.state().paidCount));
+  private readonly today = startOfToday();
+  private readonly now = everyMinute();
   protected readonly isOver = computed(
-    () => this.event().startDate < Date.now() || this.event().cancelledDate > -1,
+    () => isOver(this.event(), this.today(), this.now()) || isCancelled(this.event()),
   );
   protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
   protected readonly subTotal = computed(() =>
@@ -122,6 +141,16 @@ export class TicketBookingComponent {
   /** One at a time, until the answer is there. */
   protected readonly work = new Task(async (job: () => Promise<void>) => job());
 
+  constructor() {
+    let ticked: number[] = [];
+    effect(() => {
+      const people = this.people();
+      const gone = ticked.filter((id) => !people.includes(id));
+      ticked = this.booked().flatMap(({ guestIndex, userAccountId }) => (guestIndex ? [] : userAccountId));
+      if (gone.length) untracked(() => this.tellServed(gone));
+    });
+  }
+
   protected contactOf(id: number): Contact | undefined {
     return this.book.getContactSync(id);
   }
@@ -151,16 +180,20 @@ export class TicketBookingComponent {
     this.chosen.set(undefined);
   }
 
-  protected addToInvoice(row: BookingRow, isIncluded: boolean): void {
-    if (isIncluded && !row.includeInSubtotal && this.left() === 0) return this.tellFull();
-    this.change(row, { includeInSubtotal: isIncluded });
+  protected addToInvoice(row: BookingRow, { detail, target }: CheckboxCustomEvent): void {
+    if (detail.checked && !row.includeInSubtotal && this.left() === 0) {
+      // It ticked itself.
+      target.checked = false;
+      return this.tellFull();
+    }
+    this.change(row, { includeInSubtotal: detail.checked });
   }
 
   protected addGuest(): void {
     const ticketProduct = this.ticketProduct();
     if (!ticketProduct) return;
     if (this.left() === 0) return this.tellFull();
-    const guest = { key: ++lastKey, userAccountId: 0, name: '', guestIndex: 1, ticketProduct };
+    const guest = { key: --lastGuest, userAccountId: 0, name: '', guestIndex: 1, ticketProduct };
     this.setRows([...this.rows(), { ...guest, includeInSubtotal: true }]);
   }
 
@@ -204,6 +237,10 @@ export class TicketBookingComponent {
     const rows = this.booked();
     const { title, startDate, eventFixtureId } = this.event();
     if (!rows.length) return;
+    const held = await this.heldBy(rows.map(({ userAccountId }) => userAccountId));
+    if (!held) return;
+    // Somebody else of the family was quicker.
+    if (held.length) return this.changed.emit();
     const description = `${title} ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
     const invoices = await this.cps.createInvoices({
       ...{ targetUserAccountId: this.currentUser().userAccountId, eventFixtureId, description },
@@ -215,16 +252,18 @@ export class TicketBookingComponent {
       })),
     });
     const [invoice] = invoices || [];
-    if (invoice) await this.pay(invoice);
+    if (invoice) {
+      this.startAnew();
+      await this.pay(invoice);
+    }
     this.changed.emit();
   }
 
   /** Who has a place already is asked whether they want another. */
   protected async payUnpaidInvoiceNow(invoice: Invoice): Promise<void> {
     const ids = coveredBy(invoice).map(({ userAccountId }) => userAccountId);
-    const doubles = this.state().usersPaid.filter(({ covered }) =>
-      covered.some(({ userAccountId }) => userAccountId > 0 && ids.includes(userAccountId)),
-    );
+    const doubles = await this.heldBy(ids);
+    if (!doubles) return;
     if (doubles.length) {
       const names = doubles.map(({ invoice: paid }) => this.namesOn(paid)).join('; ');
       const message = this.language.text('events.tickets.paidExists', { names });
@@ -232,11 +271,13 @@ export class TicketBookingComponent {
         return;
     }
     await this.pay(invoice);
+    this.startAnew();
     this.changed.emit();
   }
 
   protected async deleteUnPaidInvoice(invoice: Invoice): Promise<void> {
     await this.invoices.deleteInvoice(invoice);
+    this.startAnew();
     this.changed.emit();
   }
 
@@ -248,13 +289,27 @@ export class TicketBookingComponent {
     return `events.tickets.status.${status}`;
   }
 
+  /** The tickets that these people have by now; false when the server can't tell, which the person hears. */
+  private async heldBy(people: number[]): Promise<HeldTicket[] | false> {
+    const invoices = await this.cps.allEventFixtureInvoices(this.event().eventFixtureId);
+    const members = people.filter((id) => id > 0);
+    return invoices && alreadyServed(invoices, members);
+  }
+
+  private startAnew(): void {
+    this.rows.update((rows) =>
+      rows.filter(({ guestIndex }) => !guestIndex).map((row) => ({ ...row, includeInSubtotal: false })),
+    );
+  }
+
   private async pay(invoice: Invoice): Promise<void> {
     this.pus.setPaymentSuccess();
     await this.pus.payNow(invoice, true);
   }
 
   private change({ key }: BookingRow, changes: Partial<BookingRow>): void {
-    this.rows.update((rows) => rows.map((row) => (row.key === key ? { ...row, ...changes } : row)));
+    const changed = { ...changes, isOwnTick: false };
+    this.rows.update((rows) => rows.map((row) => (row.key === key ? { ...row, ...changed } : row)));
   }
 
   private setRows(rows: BookingRow[]): void {
@@ -262,6 +317,11 @@ export class TicketBookingComponent {
       .usersPaid.flatMap(({ covered }) => covered)
       .filter(({ userAccountId }) => !userAccountId);
     this.rows.set(numbered(rows, guests.length));
+  }
+
+  private tellServed(people: number[]): void {
+    const names = people.map((userAccountId) => this.nameOf({ userAccountId, name: '' })).join(', ');
+    void this.toasts.presentToast(this.language.text('events.tickets.served', { names }));
   }
 
   private tellFull(): void {

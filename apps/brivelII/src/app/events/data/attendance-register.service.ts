@@ -64,7 +64,11 @@ export class AttendanceRegisterService {
   );
   readonly isReady = computed(
     () =>
-      this.all().length === this.ids().length && this.all().every(({ eventUsersData }) => !!eventUsersData),
+      this.all().length === this.ids().length &&
+      this.all().every(
+        ({ eventUsersData, eventType }) =>
+          !!eventUsersData && (eventType !== 'Fixture' || !!this.kestroData()),
+      ),
   );
 
   readonly rows = computed<RegisterRow[]>(() => {
@@ -82,7 +86,7 @@ export class AttendanceRegisterService {
         const key = `${eventFixtureId}_${eventUser.userAccountId}`;
         return {
           ...{ key, event, eventUser, whichEvent },
-          isPresent: wanted.get(`in_${key}`) ?? isSelected(eventUser),
+          isPresent: wanted.get(`in_${key}`) ?? this.isThere(event, eventUser),
           isSignedOut: wanted.get(`out_${key}`) ?? isDrafted(eventUser),
           name: this.nameOf(eventUser),
         };
@@ -114,11 +118,16 @@ export class AttendanceRegisterService {
 
   async getCheckInData(): Promise<void> {
     const [id] = this.ids();
-    const checkIns = id && (await this.kestro.getCheckInData('', -1, -1, id));
-    if (checkIns) this.kestroData.set(checkIns);
+    if (!id) return;
+    const checkIns = await this.kestro.getCheckInData('', -1, -1, id);
+    // Without them one can still check people in: who is there already stays so.
+    this.kestroData.update((rows) => checkIns || (rows ?? []));
   }
 
-  /** Marks somebody as present, or in the other register as signed out, or takes that back. */
+  /**
+   * Marks somebody as present, or in the other register as signed out, or takes that back. Who came to a match stays
+   * checked in.
+   */
   async toggleAttendance(row: RegisterRow): Promise<boolean> {
     const isOut = this.isSignOuts();
     return this.mark(row, isOut ? !row.isSignedOut : !row.isPresent);
@@ -135,11 +144,14 @@ export class AttendanceRegisterService {
 
   private async mark(row: RegisterRow, isMarked: boolean): Promise<boolean> {
     const { eventFixtureId, userAccountId, position } = row.eventUser;
+    const isMatch = row.event.eventType === 'Fixture';
+    if (isMatch && (!isMarked || this.wanted().has(`in_${row.key}`))) return true;
     const isOut = this.isSignOuts();
     const key = `${isOut ? 'out' : 'in'}_${row.key}`;
     this.changes = true;
     this.wanted.update((marks) => new Map(marks).set(key, isMarked));
     try {
+      if (isMatch) return await this.checkIn(row.eventUser);
       const saved = isOut
         ? await this.events.draftForEvent(eventFixtureId, userAccountId, !isMarked, false, position)
         : isMarked
@@ -156,13 +168,19 @@ export class AttendanceRegisterService {
     }
   }
 
-  private async checkIn({ eventFixtureId, userAccountId, contact }: EventUser): Promise<void> {
-    if (this.checkedIn().has(userAccountId)) return;
+  /** To be in the team of a match and to be there are two things. */
+  private isThere({ eventType }: EventFixture, eventUser: EventUser): boolean {
+    return eventType === 'Fixture' ? this.checkedIn().has(eventUser.userAccountId) : isSelected(eventUser);
+  }
+
+  private async checkIn({ eventFixtureId, userAccountId, contact }: EventUser): Promise<boolean> {
+    if (this.checkedIn().has(userAccountId)) return true;
     const name = `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
     const [email, number] = [contact?.email ?? '', contact?.mobiles?.[0]?.number ?? ''];
     const data = { userAccountId, eventFixtureId, managerCheckIn: true, name, email, number };
     const checkIn = await this.checkIns.doCheckIn(data, true);
     if (checkIn) this.kestroData.update((rows) => [...(rows ?? []), checkIn]);
+    return !!checkIn;
   }
 
   /** "Skills, U12, U13, 18:00" */

@@ -18,6 +18,8 @@ const OTHERS_HOLD = 60_000;
 const PATIENCE = 3000;
 /** Who taps twice means one person. */
 const SETTLED = 600;
+/** Taps closer than this are at the same place. */
+const THUMB = 24;
 
 /** Picks the team of an event, or marks who came. Each page provides its own, beside its `EventViewService`. */
 @Injectable()
@@ -36,7 +38,7 @@ export class EventSelectionService {
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
   readonly selectingCount = computed(() => this.checked().size);
-  private lastPick = 0;
+  private lastPick?: { at: number; userAccountId: number; x?: number; y?: number };
   private series?: ReturnType<typeof setTimeout>;
 
   readonly drafts = computed(() => this.view.selectedTeam().filter(({ eventUser }) => isDraft(eventUser)));
@@ -48,15 +50,14 @@ export class EventSelectionService {
   }
 
   /** Puts somebody into the team, who hears of it while the event is ahead. */
-  async select({ eventUser }: InviteeRow): Promise<void> {
-    // The next row has just slid under the thumb.
-    if (Date.now() - this.lastPick < SETTLED) return;
+  async select({ eventUser }: InviteeRow, tap?: MouseEvent): Promise<void> {
+    if (this.isSecondTap(eventUser.userAccountId, tap)) return;
     const { eventFixtureId, userAccountId, position, contact } = eventUser;
     const notifies = this.notifies();
     let isPicked = false;
     await this.work(userAccountId, async () => {
       const picked = await this.events.selectForEvent(eventFixtureId, userAccountId, notifies, position);
-      this.lastPick = Date.now();
+      this.lastPick = { at: Date.now(), userAccountId, x: tap?.clientX, y: tap?.clientY };
       isPicked = !!picked;
       return picked;
     });
@@ -209,6 +210,15 @@ export class EventSelectionService {
     clearTimeout(this.series);
     const { eventFixtureId } = this.view.event() ?? {};
     if (eventFixtureId) this.series = setTimeout(() => this.events.pushEventUpdate(eventFixtureId), SERIES);
+  }
+
+  /** The next row may just have slid under the thumb. Whoever taps elsewhere means somebody else. */
+  private isSecondTap(userAccountId: number, tap?: MouseEvent): boolean {
+    const last = this.lastPick;
+    if (!last || Date.now() - last.at >= SETTLED) return false;
+    if (last.userAccountId === userAccountId) return true;
+    if (!tap || last.x === undefined || last.y === undefined) return false;
+    return Math.hypot(tap.clientX - last.x, tap.clientY - last.y) < THUMB;
   }
 
   /** Once it has begun, nobody needs to hear who is in the team. */

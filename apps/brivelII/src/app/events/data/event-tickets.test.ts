@@ -3,7 +3,15 @@ import type { EventFixture } from '@common/wire/events';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
-import { type BookingRow, coveredBy, numbered, placesLeft, ticketStateOf } from './event-tickets';
+import {
+  alreadyServed,
+  type BookingRow,
+  bookingRows,
+  coveredBy,
+  numbered,
+  placesLeft,
+  ticketStateOf,
+} from './event-tickets';
 
 const [me, child, other] = [1, 2, 3];
 const line = { stripeProductId: 5, stripeProductTypeId: ProductType.Ticket } as InvoiceProduct;
@@ -62,4 +70,43 @@ it('counts places and guests', () => {
   expect(placesLeft({ spacesAvailable: 10 }, 8, [row(0), row(0, false)])).toBe(1);
   expect(placesLeft({ spacesAvailable: 10 }, 12)).toBe(0);
   expect(numbered([row(0), row(4), row(9)], 2).map(({ guestIndex }) => guestIndex)).toEqual([0, 3, 4]);
+});
+
+it('keeps what was ticked while more of the family and new prices come in', () => {
+  const ticket = (cost: number, concession: number) =>
+    ({
+      ...product(5, ProductType.Ticket),
+      cost,
+      concessionaryProducts: [{ stripeProductId: 9, cost: concession, deletedTimestamp: -1, concession: {} }],
+    }) as unknown as Product;
+  const alone = bookingRows([me], ticket(10, 4), [], true);
+  expect(alone.map((row) => row.includeInSubtotal)).toEqual([true]);
+  // Nobody chose that, so it ends when there is a choice.
+  const both = bookingRows([me, child], ticket(10, 4), alone, true);
+  expect(both.map((row) => row.includeInSubtotal)).toEqual([false, false]);
+
+  const [, forChild] = both as [BookingRow, BookingRow];
+  const price = ticket(10, 4).concessionaryProducts[0]!;
+  const ticked = { ...forChild, includeInSubtotal: true, ticketProduct: price };
+  const guest = {
+    ...forChild,
+    key: -1,
+    userAccountId: 0,
+    name: 'Ada',
+    guestIndex: 1,
+    includeInSubtotal: true,
+  };
+  const later = bookingRows([other, child], ticket(12, 5), [ticked, guest], true);
+  expect(later.map((row) => [row.key, row.includeInSubtotal, row.ticketProduct.cost])).toEqual([
+    [other, false, 12],
+    [child, true, 5],
+    [-1, true, 12],
+  ]);
+});
+
+it('finds the ticket that the other parent has paid for meanwhile', () => {
+  const theirs = invoice(1, [child], { paidTimestamp: 5, userAccountId: other, creatorId: other });
+  expect(alreadyServed([theirs, invoice(2, [me])], [me, child]).map((held) => held.covered)).toEqual([
+    [{ userAccountId: child, name: '' }],
+  ]);
 });

@@ -1,3 +1,4 @@
+import { orderedOptions } from '@app/payments/products/data/ordered-options';
 import { isCollected, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
@@ -59,8 +60,6 @@ export function ticketStateOf({
     family.has(invoice.userAccountId) ||
     invoice.creatorId === userAccountId ||
     invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
-  const isTicket = ({ invoiceProducts }: Invoice) =>
-    invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Ticket);
   const ours = [...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])].filter(
     (invoice) => isTicket(invoice) && isOurs(invoice),
   );
@@ -82,6 +81,9 @@ export function ticketStateOf({
     usersNotPaid: people.filter((id) => !served.has(id)),
   };
 }
+
+const isTicket = ({ invoiceProducts }: Invoice) =>
+  invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Ticket);
 
 /** Nothing for what is still owed, or was given back. */
 function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
@@ -105,6 +107,7 @@ export function coveredBy(invoice: Invoice): CoveredPerson[] {
 
 /** Somebody for whom a place may be booked. */
 export interface BookingRow {
+  /** The member's id, or below 0 for a guest. */
   key: number;
   /** 0 for a guest who is no member. */
   userAccountId: number;
@@ -114,6 +117,45 @@ export interface BookingRow {
   guestIndex: number;
   ticketProduct: Price;
   includeInSubtotal: boolean;
+  /** It was ticked without the person. */
+  isOwnTick?: boolean;
+}
+
+/**
+ * A place for each of the family, with what was chosen for them before, and the guests after them. What was ticked by
+ * itself, for who is alone, is no choice.
+ */
+export function bookingRows(
+  people: readonly number[],
+  product: Product,
+  before: readonly BookingRow[],
+  ticksAlone: boolean,
+): BookingRow[] {
+  const prices = orderedOptions(product);
+  const priced = (row: BookingRow) => ({
+    ...row,
+    ticketProduct:
+      prices.find(({ stripeProductId }) => stripeProductId === row.ticketProduct.stripeProductId) ?? product,
+  });
+  const members = people.map((userAccountId): BookingRow => {
+    const known = before.find((row) => row.key === userAccountId && !row.isOwnTick);
+    if (known) return priced(known);
+    const isOwnTick = ticksAlone && people.length === 1;
+    return {
+      ...{ key: userAccountId, userAccountId, name: '', guestIndex: 0, ticketProduct: product },
+      ...{ includeInSubtotal: isOwnTick, isOwnTick },
+    };
+  });
+  return [...members, ...before.filter(({ guestIndex }) => guestIndex).map(priced)];
+}
+
+/** Of these people, those for whom the invoices hold a ticket. */
+export function alreadyServed(invoices: readonly Invoice[], people: readonly number[]): HeldTicket[] {
+  return invoices.filter(isTicket).flatMap((invoice): HeldTicket[] => {
+    const status = statusOf(invoice);
+    const covered = coveredBy(invoice).filter(({ userAccountId }) => people.includes(userAccountId));
+    return status && covered.length ? [{ invoice, status, covered }] : [];
+  });
 }
 
 /** How many more can be booked; undefined for any number. */

@@ -164,7 +164,7 @@ export class PlayCricketService {
     }
   }
 
-  /** The scorecard as it is at the platform now. That of a match that is over becomes the club's copy. */
+  /** The scorecard as it is at the platform now. Of a match that is over, managers keep it as the club's copy. */
   async getScoredcardAPI(event: EventFixture, noSave = false): Promise<CricketScorecard | false> {
     const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
     const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;
@@ -174,7 +174,7 @@ export class PlayCricketService {
       };
       const scorecard = answer.match_details?.[0];
       if (!scorecard) return this.fail('event.platform.noPlayCricket');
-      if (!noSave && scorecard.result_description) {
+      if (!noSave && scorecard.result_description && this.rights.manages(event)) {
         await this.saveMatchDetail(scorecard, event.eventFixtureId);
       }
       return scorecard;

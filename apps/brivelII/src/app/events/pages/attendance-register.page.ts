@@ -1,4 +1,5 @@
 import { Component, computed, effect, inject, input, linkedSignal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -64,6 +65,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly inOverlay = !!inject(IonModalToken, { optional: true });
   private readonly rights = inject(EventRightsService);
   protected readonly labels = this.rights.allLabels;
+  private readonly isBookWhole = toSignal(this.book.full2022AddressBookReady);
 
   /** Also from the address, which a helper has from a message. */
   readonly eventFixtureId = input<string | number>();
@@ -79,7 +81,9 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const event = this.only();
     return !!event && this.rights.manages(event);
   });
-  protected readonly hasSignOuts = computed(() => !!this.only() && this.only()?.eventType !== 'Fixture');
+  /** Its players are checked in, which can't be taken back. */
+  protected readonly isMatch = computed(() => this.isFixture() || this.only()?.eventType === 'Fixture');
+  protected readonly hasSignOuts = computed(() => !!this.only() && !this.isMatch());
   protected readonly isKestroLocation = computed(() => {
     const { locationAddress, responseOptions } = this.only() ?? {};
     return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
@@ -91,7 +95,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     return rows.length > 0 && rows.every((row) => (isOut ? row.isSignedOut : row.isPresent));
   });
   private readonly extras = computed(() => {
-    const invited = new Set(this.register.rows().map(({ eventUser }) => eventUser.userAccountId));
+    const invited = new Set(this.only()?.eventUsersData?.data.map(({ userAccountId }) => userAccountId));
     return (this.register.kestroData() ?? []).filter(({ userAccountId }) => !invited.has(userAccountId));
   });
 
@@ -103,7 +107,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   });
   /** Who is here, has not paid, and was not asked to. */
   private readonly withoutTicket = computed(() =>
-    this.ticketed() && !this.isFixture() && this.only()?.eventUsersData?.paymentData
+    this.ticketed() && !this.isMatch() && this.only()?.eventUsersData?.paymentData
       ? this.register
           .rows()
           .filter(({ isPresent, eventUser: { paid, unPaidInvoice } }) => isPresent && !paid && !unPaidInvoice)
@@ -115,12 +119,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     if ((await this.offline.checkNow()).offline) return;
     const { doManagerKestro, markAll, shown } = this.register;
     const isMarked = !this.isAllMarked();
-    if (doManagerKestro() && isMarked && !(await this.confirmCheckIns())) return;
+    if ((this.isMatch() || doManagerKestro()) && isMarked && !(await this.confirmCheckIns())) return;
     await markAll.call(this.register, shown(), isMarked);
   });
 
   constructor() {
     super();
+    void this.book.whole();
     effect(() => {
       const id = Number(this.eventFixtureId());
       const ids = this.multiEvents()?.map(({ eventFixtureId }) => eventFixtureId) ?? (id ? [id] : []);
@@ -133,7 +138,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     effect(() => {
       if (found()) untracked(() => void this.register.load());
     });
-    const place = computed(() => this.isKestroLocation() && this.only()?.eventFixtureId);
+    const place = computed(() => (this.isKestroLocation() || this.isMatch()) && this.only()?.eventFixtureId);
     effect(() => {
       if (place()) untracked(() => void this.register.getCheckInData());
     });
@@ -208,7 +213,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const sheet = await this.sheets.create({
       buttons: [
         { text: text('addPlayers'), handler: () => void this.addParticipants(event) },
-        ...(this.isKestroLocation()
+        ...(this.isKestroLocation() && !this.isMatch()
           ? [
               { text: text('useCheckIns'), handler: () => void this.setAttendanceFromCheckIns() },
               {
@@ -262,7 +267,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private async setAttendanceFromCheckIns(): Promise<void> {
     const { register } = this;
     const title = 'events.attendance.kestro';
-    if (!register.kestroData()) {
+    if (!register.kestroData() || !register.isReady() || !this.isBookWhole()) {
       const alert = await this.alerts.create({
         header: title,
         message: 'events.attendance.notReady',

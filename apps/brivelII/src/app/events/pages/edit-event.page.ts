@@ -20,7 +20,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { hasStarted, isCancelled, isLiveEvent } from '@common/events';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -122,7 +122,7 @@ export class EditEventComponent extends ModalScreen<void> {
   });
   protected readonly isOver = computed(() => {
     const event = this.event();
-    return !!event && startOf(event) < Date.now();
+    return !!event && hasStarted(event);
   });
   /** A match that was played has a result. */
   protected readonly showScoreHolder = computed(
@@ -153,8 +153,10 @@ export class EditEventComponent extends ModalScreen<void> {
     return spacesAvailable > 0 || !!stripeProductIds?.length;
   });
   protected readonly limitedSpaces = linkedSignal(() => (this.base()?.responseOptions?.spaces ?? 0) > 0);
-  protected readonly decodedKit = computed(() => noteText(this.event()?.kit));
-  protected readonly decodedNotes = computed(() => noteText(this.event()?.notes));
+  /** As it was typed: a field that is given back a tidied text loses the space before the next word. */
+  private readonly typed = signal<{ kit?: string; notes?: string }>({});
+  protected readonly decodedKit = computed(() => this.typed().kit ?? noteText(this.event()?.kit));
+  protected readonly decodedNotes = computed(() => this.typed().notes ?? noteText(this.event()?.notes));
   protected readonly image = computed(() => {
     const { imageData, imageUrl } = this.event() ?? {};
     return imageData ?? (imageUrl && imageUrl !== '-1' ? imageUrl : '');
@@ -349,6 +351,7 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   protected setText(field: 'kit' | 'notes', text: string): void {
+    this.typed.update((typed) => ({ ...typed, [field]: text }));
     this.change({ [field]: noteMarkup(text) });
   }
 

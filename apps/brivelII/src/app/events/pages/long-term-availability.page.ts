@@ -160,11 +160,11 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
   }
 
   protected startMultiSelect(): void {
-    const picked = this.teamMembers().filter((member) => {
-      const place = this.placeNow(member);
-      return isSelected(place) || isDrafted(place);
-    });
-    const ids = picked.map(({ contact }) => contact.userAccountId);
+    // Of all who are invited: the members may still be on their way.
+    const places = this.invited().get(this.event()?.eventFixtureId ?? 0) ?? [];
+    const ids = places
+      .filter((place) => isSelected(place) || isDrafted(place))
+      .map(({ userAccountId }) => userAccountId);
     this.checked.set(new Set([...ids, ...this.preliminarySelection()]));
     this.selecting.set(true);
   }

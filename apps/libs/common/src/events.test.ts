@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { isOver } from './events';
+
+const [today, hour] = [86_400_000 * 100, 3_600_000];
+
+test.each([
+  ['has only a day, until midnight', { startDate: today, matchTime: -1 }, 23, false],
+  ['began this morning and has no end', { startDate: today, matchTime: today + 9 * hour }, 20, false],
+  ['is still on', { startDate: today, matchTime: today + 9 * hour, endDate: today + 11 * hour }, 10, false],
+  ['has ended', { startDate: today, matchTime: today + 9 * hour, endDate: today + 11 * hour }, 12, true],
+  ['was yesterday', { startDate: today - 24 * hour, matchTime: -1, endDate: -1 }, 1, true],
+])('an event that %s', (_, event, at, over) => {
+  expect(isOver(event, today, today + at * hour)).toBe(over);
+});
