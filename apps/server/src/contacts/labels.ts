@@ -2,6 +2,7 @@ import { isLive } from '@common/members';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { calendarFile } from '../events/calendar-file';
 import { allow, type Handlers, insist, type Session } from '../handlers';
+import { mayEditSite } from '../website/rights';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 
@@ -12,8 +13,11 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const { world, club, clubRecord } = session;
     const known = contactLabelId && contactLabelId > 0 ? find(session, contactLabelId) : undefined;
     const above = fields.parentContactLabelId ?? 0;
+    const isSite = !!known && Object.keys(fields).every((name) => name === 'sitesData');
     insist(
-      session.administrator || session.manages(known?.contactLabelId ?? above),
+      session.administrator ||
+        session.manages(known?.contactLabelId ?? above) ||
+        (isSite && mayEditSite(world, club, session.userId)),
       'Only managers of this group may do this',
     );
     const name = fields.name ?? known?.name ?? '';

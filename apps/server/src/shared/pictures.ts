@@ -55,7 +55,8 @@ export const picturePaths = (world: World): Paths => {
       insist(club, 'There is no such team or group');
       const session = new Session(world, userId, club.club);
       const label = labelsOf(world, club.club).find((one) => one.contactLabelId === contactLabelId);
-      insist(label && session.manages(contactLabelId), 'Only managers of this group may do this');
+      const mayChange = session.manages(contactLabelId) || mayEditSite(world, club.club, userId);
+      insist(label && mayChange, 'Only managers of this group may do this');
       const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
       keepLabel(session, { ...label, imageUrl });
       return { contactLabelImageUrl: imageUrl };

@@ -25,6 +25,7 @@ import type { LinkTarget } from './data/link-target';
 import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
 import type { SiteFilm } from './data/site-video';
+import type { SquadPerson } from './data/team-squad';
 import type { TemplateChoice } from './data/template-choice';
 
 // What other areas may open here.
@@ -113,6 +114,10 @@ export const editSessions: Modal<
   { data: ContactLabel },
   { hasChanges: boolean; trainingTimes: TrainingTime[] }
 > = () => import('./pages/edit-sessions.page').then((m) => m.EditSessionsComponent);
+
+/** Puts the squad of a team in order. Closes with the new list. */
+export const organiseSquad: Modal<{ teamData: SquadPerson[] }, SquadPerson[]> = () =>
+  import('./pages/organise-squad.page').then((m) => m.OrganiseSquadComponent);
 
 /** Finds one among the pages of the club's website. */
 export const pageFinder: Modal<{ fromManager?: boolean; currentUser?: CurrentUser }, SitePage> = () =>

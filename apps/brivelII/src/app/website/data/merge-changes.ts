@@ -29,7 +29,7 @@ function mergeRows(before: Row[], mine: Row[], theirs: Row[]): Row[] {
   return [...kept, ...added];
 }
 
-function isSame(one: unknown, other: unknown): boolean {
+export function isSame(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (Array.isArray(one) && Array.isArray(other)) {
     return one.length === other.length && one.every((entry, place) => isSame(entry, other[place]));

@@ -9,6 +9,15 @@ const diyPage: SiteTutorial = {
   ],
 };
 
+const teams: SiteTutorial = {
+  title: 'siteTutorial.teams.title',
+  steps: [
+    { svg: 'site-pages.svg', description: 'siteTutorial.teams.choose' },
+    { svg: 'site-pages.svg', description: 'siteTutorial.teams.pages', calloutPOS: 'center' },
+    { svg: 'site-publish.svg', description: 'siteTutorial.teams.publish', calloutPOS: 'right' },
+  ],
+};
+
 /** A view that is missing here shows the tutorial of the site's settings. */
 export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
   Record<SiteTutorialView, SiteTutorial>
@@ -36,6 +45,8 @@ export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
       { svg: 'site-publish.svg', description: 'siteTutorial.builder.publish', calloutPOS: 'right' },
     ],
   },
+  TEAMS_SETTINGS: teams,
+  TEAMS_SETTINGS_MOBILE: teams,
   DIY_PAGE: diyPage,
   DIY_PAGE_MOBILE: diyPage,
   FEATURED_REEL: {

@@ -1,0 +1,31 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { firstKnown } from '@common/first-known';
+import { isDeletedMember, isWaiting } from '@common/members';
+import type { Contact, SquadEntry } from '@common/wire/contacts';
+import { filter, firstValueFrom, timeout } from 'rxjs';
+import { SiteMembersService } from '../render/site-members.service';
+import { isOnTeam } from './team-squad';
+
+/** On a new device the members come bit by bit. */
+const LOADS = 15_000;
+
+/** The people of a team for its page on the website. */
+@Injectable({ providedIn: 'root' })
+export class TeamMembersService {
+  private readonly book = inject(AddressBookService);
+  private readonly members = inject(SiteMembersService);
+
+  /**
+   * Who is on the team or in its stored squad, as the server knows them now: somebody may have said a minute ago that
+   * they don't want to be published.
+   */
+  async of(contactLabelId: number, squad: readonly SquadEntry[] = []): Promise<ReadonlyMap<number, Contact>> {
+    const complete = this.book.full2022AddressBookReady.pipe(filter(Boolean), timeout(LOADS));
+    await firstValueFrom(complete).catch(() => undefined);
+    const team = (await firstKnown(this.book.viewAddressBook))
+      .filter(isOnTeam(contactLabelId))
+      .filter((one) => !isDeletedMember(one) && !isWaiting(one));
+    return this.members.of([...team, ...squad].map(({ userAccountId }) => userAccountId));
+  }
+}

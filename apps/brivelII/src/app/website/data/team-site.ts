@@ -1,0 +1,53 @@
+import type { ContactLabel, TeamSiteData, TeamSitePage } from '@common/wire/contacts';
+
+const emptyPage = {
+  hasContacts: true,
+  contacts: [],
+  showIntro: false,
+  introText: '',
+  showTraining: false,
+  trainingTimes: [],
+  recentNews: false,
+  fixtures: true,
+  results: true,
+  incTwitter: false,
+  twitterHandle: '',
+  leagueTwitterHandle: '',
+} satisfies TeamSitePage;
+
+/** What the website shows of a team. One that was never there begins with next to nothing. */
+export function siteOf({ sitesData = {} }: Pick<ContactLabel, 'sitesData'>): TeamSiteData {
+  if (sitesData.public !== undefined) return sitesData;
+  return {
+    ...sitesData,
+    ...{ public: false, hasCalendar: false, hasNews: false, hasSquad: false },
+    teamPage: emptyPage,
+    teamCalendar: { fixtures: false, results: false, training: false, social: false },
+  };
+}
+
+/** What is off unless it was switched on, and the other way round, is written down either way. */
+export function completeSite(site: TeamSiteData): TeamSiteData {
+  const { teamPage = {}, teamCalendar = {} } = site;
+  const { hasContacts, fixtures, results } = teamPage;
+  return {
+    ...site,
+    public: !!site.public,
+    hasCalendar: !!site.hasCalendar,
+    hasNews: !!site.hasNews,
+    hasSquad: !!site.hasSquad,
+    teamPage: {
+      ...emptyPage,
+      ...teamPage,
+      hasContacts: hasContacts !== false,
+      fixtures: fixtures !== false,
+      results: results !== false,
+    },
+    teamCalendar: {
+      fixtures: !!teamCalendar.fixtures,
+      results: !!teamCalendar.results,
+      training: !!teamCalendar.training,
+      social: !!teamCalendar.social,
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import type { Contact } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { completeSite, siteOf } from './team-site';
+import { squadInfo, squadOf, storedSquad } from './team-squad';
+
+const member = (userAccountId: number, name: string, address: object = {}, deletedTimestamp = -1) => {
+  const [firstName, lastName] = name.split(' ');
+  const addressLabels = [{ contactLabelId: 5, deletedTimestamp }];
+  return { userAccountId, firstName, lastName, address, addressLabels } as unknown as Contact;
+};
+const ids = (squad: { userAccountId?: number }[]) => squad.map(({ userAccountId }) => userAccountId);
+
+it('begins a squad with everybody on the team by last name, without who refused to be published', () => {
+  const members = [
+    member(1, 'Zoë Abara', { position: { shirtNo: '7', position: 'GK' } }),
+    member(2, 'Ana Zimmer'),
+    member(3, 'Ana Abara', { publicationConsent: true }),
+    member(4, 'Wren Ito', { publicationConsent: false }),
+    member(5, 'Jo Left', {}, 1700000000000),
+  ];
+  const { squad, excluded } = squadOf(members, 5);
+  expect(ids(squad)).toEqual([3, 1, 2]);
+  expect(squad[1]).toMatchObject({ clubRole: 'GK', shirtNo: '7', useProfileImage: true, canMessage: false });
+  expect(ids(excluded)).toEqual([4]);
+  expect(squadOf(members, 6)).toEqual({ squad: [], excluded: [] });
+});
+
+it('stores only what is published, and finds the same squad again', () => {
+  const [ana, wren] = [member(1, 'Ana Li'), member(2, 'Wren Ito')];
+  const stored = squadInfo([
+    { subtitle: 'Staff' },
+    {
+      userAccountId: 1,
+      contact: ana,
+      clubRole: 'CO',
+      shirtNo: '4',
+      useProfileImage: true,
+      canMessage: false,
+    },
+    { subtitle: '' },
+    { userAccountId: 2, contact: wren, clubRole: '', useProfileImage: false, canMessage: true },
+  ]);
+  expect(stored).toEqual([
+    { subtitle: 'Staff' },
+    { userAccountId: 1, clubRole: 'CO', useProfileImage: true },
+    {},
+    { userAccountId: 2, canMessage: true },
+  ]);
+
+  const refused = member(2, 'Wren Ito', { publicationConsent: false });
+  const again = storedSquad(
+    stored,
+    new Map([
+      [1, ana],
+      [2, refused],
+    ]),
+  );
+  expect(squadInfo(again)).toEqual(stored.slice(0, 3));
+  // It can be written or taken away, like any heading.
+  expect(again[2]).toEqual({ subtitle: '' });
+});
+
+it('gives a team that was never on the website its beginning, and keeps what it had otherwise', () => {
+  const lastPublishedTimestamp = 5;
+  expect(siteOf({ sitesData: { lastPublishedTimestamp } })).toMatchObject({
+    ...{ public: false, hasSquad: false, lastPublishedTimestamp },
+    teamPage: { hasContacts: true, fixtures: true, showIntro: false },
+  });
+  const { teamPage } = completeSite(siteOf({ sitesData: { public: true, teamPage: { results: false } } }));
+  expect(teamPage).toMatchObject({ fixtures: true, results: false, hasContacts: true });
+});

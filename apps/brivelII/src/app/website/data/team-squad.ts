@@ -1,0 +1,65 @@
+import { isLive, readPosition } from '@common/members';
+import type { Contact, SquadEntry } from '@common/wire/contacts';
+import { refusedToBeNamed } from '../render/site-members.service';
+import { type SquadRow, squadRows } from '../render/squad-html.service';
+
+/** As it is put in order: the shirt number helps to find people, and isn't published. */
+export type SquadPerson = SquadRow & { shirtNo?: string; position?: string };
+
+export const isOnTeam =
+  (contactLabelId: number) =>
+  ({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean =>
+    addressLabels.some((place) => place.contactLabelId === contactLabelId && isLive(place));
+
+const sortName = ({ lastName, firstName }: Contact) => `${lastName} ${firstName}`;
+
+/** Everybody on a team by their names, and apart from them who doesn't want to be published. */
+export function squadOf(
+  members: Iterable<Contact>,
+  contactLabelId: number,
+): { squad: SquadPerson[]; excluded: SquadPerson[] } {
+  const people = [...members]
+    .filter(isOnTeam(contactLabelId))
+    .sort((one, other) => sortName(one).localeCompare(sortName(other)));
+  const entry = (contact: Contact): SquadPerson => ({
+    userAccountId: contact.userAccountId,
+    contact,
+    ...placeOf(contact),
+    useProfileImage: true,
+    canMessage: false,
+  });
+  return {
+    squad: people.filter((one) => !refusedToBeNamed(one)).map(entry),
+    excluded: people.filter(refusedToBeNamed).map(entry),
+  };
+}
+
+/** A stored squad with its people. */
+export function storedSquad(
+  squad: readonly SquadEntry[],
+  members: ReadonlyMap<number, Contact>,
+): SquadPerson[] {
+  return squadRows(squad, members).map((row) => {
+    // A heading without words is stored as nothing.
+    if (!row.contact) return { subtitle: row.subtitle ?? '' };
+    return { ...row, clubRole: row.clubRole ?? '', shirtNo: placeOf(row.contact).shirtNo };
+  });
+}
+
+/** What is stored of a squad: no records of members, and only what is on. */
+export function squadInfo(squad: readonly SquadPerson[]): SquadEntry[] {
+  return squad.map(({ subtitle, userAccountId, clubRole, useProfileImage, canMessage }) => {
+    if (subtitle) return { subtitle };
+    return {
+      ...(userAccountId && { userAccountId }),
+      ...(canMessage && { canMessage }),
+      ...(clubRole && { clubRole }),
+      ...(useProfileImage && { useProfileImage }),
+    };
+  });
+}
+
+function placeOf({ address }: Contact): { clubRole: string; shirtNo: string } {
+  const { position = '', shirtNo = '' } = readPosition(address?.position) ?? {};
+  return { clubRole: position, shirtNo };
+}

@@ -1,0 +1,70 @@
+import { Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { fullName } from '@common/members';
+import type { ReorderEndCustomEvent } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { SquadPerson } from '../data/team-squad';
+
+/** In the place of a role or a number it says that there is none to show. */
+const HIDDEN = '!hidden';
+
+/** Puts a team's squad in order for the website: headings, numbers, positions, and who can be written to. */
+@Component({
+  selector: 'app-organise-squad',
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './organise-squad.page.html',
+  styleUrl: './organise-squad.page.css',
+})
+export class OrganiseSquadComponent extends ModalScreen<SquadPerson[]> {
+  private readonly alerts = inject(AlertsService);
+
+  /** It stays as it is: only "Update" hands back what was changed. */
+  readonly teamData = input.required<SquadPerson[]>();
+
+  protected readonly list = linkedSignal(() => this.teamData());
+  protected readonly changes = signal(false);
+  protected readonly hidden = HIDDEN;
+  protected readonly nameOf = fullName;
+
+  protected override async mayLeave(): Promise<boolean> {
+    return (
+      !this.changes() ||
+      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+    );
+  }
+
+  protected async leave(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
+  protected async update(): Promise<void> {
+    await this.close(this.list());
+  }
+
+  protected addSubTitle(): void {
+    this.list.update((list) => [{ subtitle: '' }, ...list]);
+  }
+
+  protected removeSubTitle(index: number): void {
+    this.list.update((list) => list.filter((_, at) => at !== index));
+    this.changes.set(true);
+  }
+
+  protected change(index: number, changes: Partial<SquadPerson>): void {
+    this.list.update((list) => list.map((entry, at) => (at === index ? { ...entry, ...changes } : entry)));
+    this.changes.set(true);
+  }
+
+  protected doReorder({ detail }: ReorderEndCustomEvent): void {
+    this.list.set(detail.complete([...this.list()]) as SquadPerson[]);
+    if (detail.from !== detail.to) this.changes.set(true);
+  }
+
+  protected typed({ target }: Event): string {
+    return (target as HTMLInputElement).value;
+  }
+}

@@ -1,0 +1,431 @@
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  numberAttribute,
+  resource,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
+import { RichTextComponent } from '@app/shared/components/rich-text.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { Task } from '@app/shared/task';
+import { fullName, isLive } from '@common/members';
+import type {
+  Contact,
+  ContactLabel,
+  SquadEntry,
+  TeamSiteData,
+  TeamSitePage,
+  TrainingTime,
+} from '@common/wire/contacts';
+import type { BlockContact, SitePage } from '@common/wire/website';
+import { TranslatePipe } from '@ngx-translate/core';
+import { SquadSheetComponent } from '../components/squad-sheet.component';
+import { isSame, mergeChanges } from '../data/merge-changes';
+import { routesFile, teamPath, teamTask } from '../data/publish-routes';
+import { PublishService } from '../data/publish.service';
+import { liveAddress } from '../data/site-links';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { TeamMembersService } from '../data/team-members.service';
+import { completeSite, siteOf } from '../data/team-site';
+import { squadInfo, squadOf, type SquadPerson, storedSquad } from '../data/team-squad';
+import { WebImagesService } from '../data/web-images.service';
+import { fixedTag, teamTag } from '../data/web-pages';
+import { WebPagesService } from '../data/web-pages.service';
+import { SquadHtmlService } from '../render/squad-html.service';
+import {
+  contactsBlock,
+  createPage,
+  editSessions,
+  organiseSquad,
+  pageEditor,
+  siteImageLibrary,
+} from '../website.screens';
+
+enum TeamPageTab {
+  HOME,
+  CALENDAR,
+  NEWS,
+  SQUAD,
+}
+
+const tabs = [
+  { tab: TeamPageTab.HOME, name: 'homeTitle' },
+  { tab: TeamPageTab.CALENDAR, name: 'calendar', page: 'hasCalendar' },
+  { tab: TeamPageTab.NEWS, name: 'news', page: 'hasNews' },
+  { tab: TeamPageTab.SQUAD, name: 'squad', page: 'hasSquad' },
+] as const;
+
+/** The feeds of the team and of its league, by what is stored of them. */
+const feeds = [
+  {
+    whose: 'team',
+    network: 'stSocial',
+    word: 'stSocialDes',
+    twitter: 'twitterHandle',
+    instagram: 'teamInstagramHandle',
+  },
+  {
+    whose: 'league',
+    network: 'ndSocial',
+    word: 'ndSocialDes',
+    twitter: 'leagueTwitterHandle',
+    instagram: 'leagueInstagramHandle',
+  },
+] as const;
+
+type Everybody = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
+
+const texts = 'website.teamsPage.teamsOptionsPage';
+
+/** What the club's website shows of one team: its first page, its calendar, its news and its squad. */
+@Component({
+  selector: 'app-team-options',
+  imports: [
+    ionic,
+    DateTimePipe,
+    DndDirective,
+    KnownComponent,
+    RichTextComponent,
+    SquadSheetComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './team-options.page.html',
+  styleUrl: './team-options.page.css',
+})
+export class TeamOptionsPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly delivery = inject(CropDeliveryService);
+  private readonly images = inject(WebImagesService);
+  private readonly info = inject(MoreInfoService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly members = inject(TeamMembersService);
+  private readonly modals = inject(ModalService);
+  private readonly pages = inject(WebPagesService);
+  private readonly publishing = inject(PublishService);
+  private readonly sps = inject(SquadHtmlService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  readonly contactLabelId = input.required({ transform: numberAttribute });
+
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly texts = texts;
+  protected readonly tabs = tabs;
+  protected readonly feeds = feeds;
+  protected readonly Tab = TeamPageTab;
+  protected readonly activeTab = signal(TeamPageTab.HOME);
+  protected readonly tab = computed(() => tabs[this.activeTab()]);
+  protected readonly kinds = ['fixtures', 'results', 'training', 'social'] as const;
+
+  protected readonly allLabels = toSignal(this.labels.currentContactLabels);
+  /** The team as it is stored. */
+  protected readonly label = computed(() =>
+    this.allLabels()?.find((one) => one.contactLabelId === this.contactLabelId() && isLive(one)),
+  );
+
+  /** What the person makes of it, together with what others save meanwhile. */
+  private readonly draft = linkedSignal<
+    ContactLabel | undefined,
+    { before: TeamSiteData; now: TeamSiteData } | undefined
+  >({
+    source: this.label,
+    computation: (label, last) => {
+      if (!label) return last?.value;
+      const latest = siteOf(label);
+      if (!last?.value) return { before: latest, now: latest };
+      return { before: latest, now: mergeChanges(last.value.before, last.value.now, latest) };
+    },
+  });
+  protected readonly site = computed(() => this.draft()?.now);
+  protected readonly home = computed((): TeamSitePage => this.site()?.teamPage ?? {});
+  /** How often something was changed that isn't part of the draft: the picture, the squad. */
+  private readonly marks = signal(0);
+  protected readonly hasChanges = computed(() => {
+    const draft = this.draft();
+    return this.marks() > 0 || (!!draft && !isSame(draft.before, draft.now));
+  });
+
+  private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
+  private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
+  protected readonly headerImage = computed(() => {
+    const own = this.label()?.imageUrl;
+    const source =
+      (typeof own === 'string' && own) || this.siteSettings()?.defaultHeaderImage || this.club().bannerImage;
+    return source ? mediaAddress(source) : '';
+  });
+
+  /** What the editor of the introduction begins with, each time that it is shown. */
+  protected readonly introText = computed(() => {
+    this.activeTab();
+    return untracked(() => this.home().introText ?? '');
+  });
+  private readonly intro = viewChild(RichTextComponent);
+
+  private readonly known = toSignal(this.book.viewAddressBook);
+
+  private readonly allPages = toSignal(this.pages.getViewAllPages());
+  /** The articles about the team, the newest first; undefined until they are known. */
+  protected readonly filteredArticles = computed(() =>
+    this.allPages()
+      ?.filter(
+        ({ template, data }) =>
+          ['News article', 'News'].includes(template) &&
+          data.tags?.some(
+            ({ type, tagDataId }) => type.toLowerCase() === 'team' && tagDataId === this.contactLabelId(),
+          ),
+      )
+      .sort((one, other) => timeOf(other) - timeOf(one)),
+  );
+
+  private readonly storedSquad = computed(() => this.label()?.sitesData?.squadData?.squadInfo ?? []);
+  /** Whom the squad needs, as a text: it is asked for again only when somebody else is in it. */
+  private readonly wanted = computed(() => {
+    const ids = this.storedSquad().flatMap(({ userAccountId }) => userAccountId ?? []);
+    return this.label() && [this.contactLabelId(), ...ids.sort((one, other) => one - other)].join();
+  });
+  protected readonly people = resource({
+    params: this.wanted,
+    loader: () => this.members.of(this.contactLabelId(), this.storedSquad()),
+  });
+  private readonly everybody = computed((): Everybody | undefined => {
+    const people = this.people.hasValue() ? this.people.value() : undefined;
+    return people && { people, ...squadOf(people.values(), this.contactLabelId()) };
+  });
+  /** The squad in its order; one that was never stored begins with everybody on the team. */
+  protected readonly teamData = linkedSignal<
+    { all: Everybody | undefined; stored: SquadEntry[] },
+    SquadPerson[] | undefined
+  >({
+    source: () => ({ all: this.everybody(), stored: this.storedSquad() }),
+    computation: ({ all, stored }, last) => {
+      if (last?.value && untracked(this.marks)) return last.value;
+      return all && (stored.length ? storedSquad(stored, all.people) : all.squad);
+    },
+  });
+  protected readonly excludedTeamData = computed((): SquadPerson[] => {
+    const excluded = this.everybody()?.excluded ?? [];
+    const subtitle = this.language.text('website.squad.excluded');
+    return excluded.length ? [{ subtitle }, ...excluded] : [];
+  });
+  protected readonly noMembersFound = computed(
+    () => !!this.teamData() && !this.teamData()?.length && !this.excludedTeamData().length,
+  );
+  protected readonly teamDataHTML = resource({
+    params: this.teamData,
+    loader: ({ params }) => this.sps.buildTeamDataHtml(params),
+  });
+  protected readonly excludedTeamDataHTML = resource({
+    params: this.excludedTeamData,
+    loader: ({ params }) => this.sps.buildTeamDataHtml(params),
+  });
+
+  async canDeactivate(): Promise<boolean> {
+    return (
+      !this.hasChanges() ||
+      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+    );
+  }
+
+  protected change(changes: Partial<TeamSiteData>): void {
+    this.draft.update((draft) => draft && { ...draft, now: { ...draft.now, ...changes } });
+  }
+
+  protected changeHome(changes: Partial<TeamSitePage>): void {
+    this.change({ teamPage: { ...this.home(), ...changes } });
+  }
+
+  /** Whether the team has this page. */
+  protected changePage(page: 'hasCalendar' | 'hasNews' | 'hasSquad', isOn: boolean): void {
+    this.change({ [page]: isOn });
+  }
+
+  protected changeFeed(field: keyof TeamSitePage, value: string): void {
+    this.changeHome({ [field]: value });
+  }
+
+  protected changeCalendar(kind: (typeof this.kinds)[number], isOn: boolean): void {
+    this.change({ teamCalendar: { ...this.site()?.teamCalendar, [kind]: isOn } });
+  }
+
+  protected typeIntro(): void {
+    this.changeHome({ introText: this.intro()?.markup() ?? '' });
+  }
+
+  /** What was changed while the answer was on its way waits for the next time, as does what was refused. */
+  protected readonly save = new Task(async () => {
+    const [label, site, squad, marks] = [this.label(), this.site(), this.teamData(), this.marks()];
+    if (!label || !site) return;
+    const now = Date.now();
+    const sitesData = {
+      ...completeSite(site),
+      editedTimestamp: now,
+      ...(squad?.length && { squadData: { lastUpdated: now, squadInfo: squadInfo(squad) } }),
+    };
+    const { contactLabelId } = label;
+    const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData });
+    if (!saved) return;
+    if (this.marks() === marks) this.marks.set(0);
+  });
+
+  /** Visitors get what is stored. */
+  protected readonly publish = new Task(async () => {
+    const label = this.label();
+    if (!label) return;
+    const taskTitle = this.language.text(`${texts}.task`, { name: label.name });
+    await this.publishing.publisher([{ ...teamTask(label), taskTitle }, routesFile()]);
+  });
+
+  protected preview(): void {
+    this.utils.openTab(liveAddress(this.clubs.getCurrentClub(), teamPath(this.contactLabelId())));
+  }
+
+  protected async uploadImage(): Promise<void> {
+    const chosen = await this.modals.open(
+      siteImageLibrary,
+      {
+        imageBlockData: [],
+        ...{ singleImage: true, allowVideo: false, saveButton: 'Done' },
+        ...{ heading: `${texts}.teamImage`, purpose: 'teamimage', tags: [this.label()?.name ?? ''] },
+      },
+      { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
+    );
+    if (chosen?.[0]) await this.readNSave.run(chosen[0].imgUrl);
+  }
+
+  protected async setheaderImage(files: FileList): Promise<void> {
+    const image = await this.images.setImage({ files }, 'teamimage', [this.label()?.name ?? '']);
+    if (image) await this.readNSave.run(image.imgUrl);
+  }
+
+  protected readonly readNSave = new Task(async (imgUrl: string) => {
+    const data = await this.images.toDataUrl(mediaAddress(imgUrl));
+    if (!data) return;
+    const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), data);
+    const label = this.label();
+    if (!imageUrl || !label) return;
+    this.markChanges();
+    // Only the picture: the rest isn't saved yet.
+    await this.labels.mergeContactLabels([{ ...label, imageUrl }]);
+  });
+
+  protected readonly newArticle = new Task(async () => {
+    const label = this.label();
+    if (!label) return;
+    const named = await this.modals.open(
+      createPage,
+      { clearPage: true, createNews: true, currentClub: this.clubs.getCurrentClub() },
+      { id: 'create-page', cssClass: 'add-menu-items' },
+    );
+    if (!named) return;
+    const tags = [fixedTag('News'), fixedTag('Article'), { ...teamTag(label), type: 'team' }];
+    const page = { ...named, data: { ...named.data, tags, isDraft: true } };
+    const webPage = await this.pages.savePage(page, named);
+    if (webPage) await this.editArticle(webPage);
+    else await this.toasts.presentToast('website.create.failed');
+  });
+
+  protected async editArticle(webPage: SitePage): Promise<void> {
+    await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+  }
+
+  protected contactOf({ userAccountId }: BlockContact) {
+    this.known();
+    return this.book.getContactSync(userAccountId);
+  }
+
+  protected readonly nameOf = fullName;
+
+  protected async editContactsModal(): Promise<void> {
+    const contactList = this.home().contacts ?? [];
+    const look = { id: 'edit-contacts', cssClass: 'edit-contacts', backdropDismiss: false };
+    const contacts = await this.modals.open(contactsBlock, { contactList }, look);
+    if (contacts) this.changeHome({ contacts });
+  }
+
+  protected deleteContact(userAccountId: number): void {
+    this.changeHome({
+      contacts: this.home().contacts?.filter((entry) => entry.userAccountId !== userAccountId),
+    });
+  }
+
+  protected async editSessionsModal(): Promise<void> {
+    const label = this.label();
+    if (!label) return;
+    const data = { ...label, sitesData: this.site() };
+    const look = { id: 'edit-session', cssClass: 'edit-session', backdropDismiss: false };
+    const result = await this.modals.open(editSessions, { data }, look);
+    if (result?.hasChanges) this.changeHome({ trainingTimes: result.trainingTimes });
+  }
+
+  protected deleteSession(index: number): void {
+    this.changeHome({ trainingTimes: this.home().trainingTimes?.filter((_, at) => at !== index) });
+  }
+
+  /** "Tuesday @ 18:00 | Main pitch, Team training" */
+  protected lineOf({ dayOfWeek, time, venue, sessionName }: TrainingTime): string {
+    const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
+    const line = [day, time && `@ ${time}`, venue && `| ${venue}`].filter(Boolean).join(' ');
+    return [line, sessionName].filter(Boolean).join(', ');
+  }
+
+  protected explain(tap: Event, about: string): void {
+    const heading = `${texts}.body.${about}`;
+    void this.info.moreInfo(tap, { heading, message: `${heading}More` });
+  }
+
+  protected async organiseSquad(): Promise<void> {
+    const look = { ...panel, id: 'organise-squad', backdropDismiss: false };
+    const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
+    if (!organised) return;
+    this.markChanges();
+    this.teamData.set(organised);
+  }
+
+  protected async resetConfirm(): Promise<void> {
+    const sure = await this.alerts.confirm('website.squad.reset', 'website.squad.resetMore', 'website.reset');
+    if (sure) await this.resetSquadData.run();
+  }
+
+  /** Everybody who is on the team now, by their names. */
+  protected readonly resetSquadData = new Task(async () => {
+    const people = await this.members.of(this.contactLabelId(), this.storedSquad());
+    this.people.set(people);
+    this.markChanges();
+    this.teamData.set(squadOf(people.values(), this.contactLabelId()).squad);
+  });
+
+  private markChanges(): void {
+    this.marks.update((marks) => marks + 1);
+  }
+}
+
+const timeOf = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ?? editedTimestamp;

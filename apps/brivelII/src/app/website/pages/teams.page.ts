@@ -1,0 +1,156 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { KnownComponent } from '@app/shared/components/known.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { isLive } from '@common/members';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { filter, map, startWith } from 'rxjs';
+import { SiteTourService } from '../data/site-tour.service';
+
+/** The teams and groups that can have pages on the website. On a wide window the chosen one stands beside them. */
+@Component({
+  selector: 'app-teams',
+  imports: [
+    ionic,
+    ContactLabelIconComponent,
+    KnownComponent,
+    NgTemplateOutlet,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (isMobile) {
+      <ng-container [ngTemplateOutlet]="list" />
+    } @else {
+      <div class="panes" [class.open]="!!contactLabelId()">
+        <div class="ion-page"><ng-container [ngTemplateOutlet]="list" /></div>
+        <ion-router-outlet [animated]="false" />
+      </div>
+    }
+    <ng-template #list>
+      <ion-header>
+        <app-standard-header
+          [backButton]="true"
+          defaultHref="/app/website"
+          [title]="'website.teamsPage.heading' | translate"
+        >
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'siteTutorial.heading' | translate"
+            (click)="showTutorial(true)"
+          >
+            <ion-icon slot="icon-only" name="help-circle-outline" />
+          </ion-button>
+        </app-standard-header>
+      </ion-header>
+      <ion-content>
+        <ion-segment [value]="segment()" (ionChange)="filterChanged($event.detail.value)">
+          <ion-segment-button value="all">{{ 'website.teamsPage.all' | translate }}</ion-segment-button>
+          <ion-segment-button value="live">{{ 'website.teamsPage.live' | translate }}</ion-segment-button>
+        </ion-segment>
+        <h2 class="head">
+          {{ (incGroups() ? 'website.teamsPage.teamsGroups' : 'website.teamsPage.teams') | translate }}
+        </h2>
+        <app-known [of]="contactLabels()" />
+        @if (contactLabels()) {
+          <ion-list>
+            @for (label of filteredTeams(); track label.contactLabelId) {
+              <ion-item
+                button
+                [class.active]="label.contactLabelId === contactLabelId()"
+                [attr.aria-current]="label.contactLabelId === contactLabelId() ? 'true' : null"
+                (click)="navigateTo(label.contactLabelId)"
+              >
+                <app-contact-label-icon slot="start" [contactLabel]="label" />
+                <ion-label>{{ label.name }}</ion-label>
+                @if (segment() === 'all' && label.sitesData?.public) {
+                  <span slot="end" class="chip">{{ 'website.teamsPage.live' | translate }}</span>
+                }
+              </ion-item>
+            } @empty {
+              <ion-item>
+                <ion-label class="soft">{{ 'website.teamsPage.noTeams' | translate }}</ion-label>
+              </ion-item>
+            }
+            @if (segment() === 'live') {
+              <ion-item button (click)="addTeamGroup()">
+                <ion-icon slot="start" name="add-outline" />
+                <ion-label>{{ 'website.teamsPage.add' | translate }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        }
+      </ion-content>
+    </ng-template>
+  `,
+})
+export class TeamsPage {
+  private readonly account = inject(UserAccountService);
+  private readonly chooser = inject(ChooseTeamService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly tours = inject(SiteTourService);
+
+  /** Chosen once, like the pages that a tap leads to. */
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly segment = signal<'all' | 'live'>('all');
+  private readonly url = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(({ urlAfterRedirects }) => urlAfterRedirects),
+      startWith(this.router.url),
+    ),
+    { requireSync: true },
+  );
+  /** The one that is open. */
+  protected readonly contactLabelId = computed(() => Number(/\/teams\/open-md\/(\d+)/.exec(this.url())?.[1]));
+
+  protected readonly contactLabels = toSignal(
+    this.labels.currentContactLabels.pipe(map((known) => known && this.labels.flattenLabelTree())),
+  );
+  protected readonly filteredTeams = computed(() =>
+    (this.contactLabels() ?? []).filter((label) => {
+      const isPublic = !!label.sitesData?.public;
+      return isLive(label) && (isPublic || (this.segment() === 'all' && label.displayTeam));
+    }),
+  );
+  protected readonly incGroups = computed(() => this.filteredTeams().some((label) => !label.displayTeam));
+
+  ionViewDidEnter(): void {
+    this.showTutorial();
+  }
+
+  protected showTutorial(force = false): void {
+    const view = this.isMobile ? 'TEAMS_SETTINGS_MOBILE' : 'TEAMS_SETTINGS';
+    void this.tours.show(view, 'seenSitesTeamsSettings', force);
+  }
+
+  protected filterChanged(segment: unknown): void {
+    this.segment.set(segment === 'live' ? 'live' : 'all');
+  }
+
+  /** Whoever builds the site may choose any of them, also without being on a team. */
+  protected async addTeamGroup(): Promise<void> {
+    const addressBookId = this.contactLabels()?.[0]?.addressBookId;
+    const user = { ...this.account.getCurrentUser(), addressLabels: [], voucherAdministrator: true };
+    const chosen = await this.chooser.chooseTeam({ ...user, addressBookId }, 'push', { allSections: true });
+    if (chosen?.[0]) await this.navigateTo(chosen[0].contactLabelId);
+  }
+
+  protected async navigateTo(contactLabelId: number): Promise<void> {
+    const base = '/app/website/teams/open';
+    if (this.isMobile) await this.navigation.navigateForward(`${base}/${contactLabelId}`);
+    else await this.router.navigateByUrl(`${base}-md/${contactLabelId}`, { replaceUrl: true });
+  }
+}
