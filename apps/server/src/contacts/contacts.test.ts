@@ -108,6 +108,14 @@ it('lets only those change a member or a team who may', async () => {
   });
   const mine = { contactLabelId: otters, name: 'Mine' };
   await expect(ask('Noor Haddad', 'saveUpdateContactLabel', mine)).rejects.toThrow('managers');
+  // Webmasters decide about its page on the website, and nothing else.
+  const page = { contactLabelId: otters, sitesData: { public: false } };
+  await expect(ask('Noor Haddad', 'saveUpdateContactLabel', page)).rejects.toThrow('managers');
+  await expect(ask('Maëlle Kowalczyk', 'saveUpdateContactLabel', page)).resolves.toMatchObject({
+    contactLabel: { name: 'Under 12 Otters', sitesData: { public: false } },
+  });
+  const renamed = ask('Maëlle Kowalczyk', 'saveUpdateContactLabel', { ...page, ...mine });
+  await expect(renamed).rejects.toThrow('managers');
   await expect(ask('Noor Haddad', 'deleteContact', { targetUserAccountId: wren })).rejects.toThrow('may not');
   const toAdministrator = { targetUserAccountId: noor, action: 'add' as const };
   await expect(ask('Noor Haddad', 'clubAdmin', toAdministrator)).rejects.toThrow('administrators');

@@ -7,7 +7,9 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
   selector: 'app-squad-sheet',
   imports: [SafePipe],
   encapsulation: ViewEncapsulation.None,
-  template: `<div [innerHTML]="html() | safe: 'own'" (click)="$event.preventDefault()"></div>`,
+  // The form behind the cards' links is only there for visitors.
+  host: { '(click)': '$event.preventDefault()' },
+  template: `<div [innerHTML]="html() | safe: 'own'"></div>`,
   styles: `
     app-squad-sheet {
       display: block;
@@ -69,12 +71,24 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
         display: none;
       }
       .icon-email {
+        position: relative;
         display: block;
+        overflow: hidden;
         inline-size: 22px;
         block-size: 16px;
         border: 2px solid var(--first-text);
         border-radius: 4px;
-        background: linear-gradient(var(--first-text) 0 0) center 35% / 60% 2px no-repeat;
+      }
+      .icon-email::after {
+        content: '';
+        position: absolute;
+        inset-block-start: -8px;
+        inset-inline-start: 2px;
+        inline-size: 12px;
+        block-size: 12px;
+        border: solid var(--first-text);
+        border-width: 0 2px 2px 0;
+        transform: rotate(45deg);
       }
     }
   `,

@@ -3,7 +3,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { tallSheet } from '@app/vimbly/data/looks';
+import { createPlayer } from '@app/vimbly/vimbly.screens';
 import { fullName } from '@common/members';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -21,6 +23,7 @@ const HIDDEN = '!hidden';
 })
 export class OrganiseSquadComponent extends ModalScreen<SquadPerson[]> {
   private readonly alerts = inject(AlertsService);
+  private readonly modals = inject(ModalService);
 
   /** It stays as it is: only "Update" hands back what was changed. */
   readonly teamData = input.required<SquadPerson[]>();
@@ -57,6 +60,28 @@ export class OrganiseSquadComponent extends ModalScreen<SquadPerson[]> {
   protected change(index: number, changes: Partial<SquadPerson>): void {
     this.list.update((list) => list.map((entry, at) => (at === index ? { ...entry, ...changes } : entry)));
     this.changes.set(true);
+  }
+
+  /** All that the site shows of a member, or takes them out of the squad. */
+  protected async editPlayer(entry: SquadPerson, index: number): Promise<void> {
+    const { contact, userAccountId, clubRole: position, shirtNo: shirtNumber } = entry;
+    if (!contact) return;
+    const { firstName, lastName } = contact;
+    const { canMessage, useProfileImage } = entry;
+    const person = { contact, firstName, lastName, userAccountId, position, shirtNumber };
+    const answer = await this.modals.open(
+      createPlayer,
+      { modify: true, person: { ...person, canMessage, useProfileImage }, template: 'websiteSquad' },
+      tallSheet,
+    );
+    if (answer && 'deleted' in answer && answer.deleted) this.removeSubTitle(index);
+    if (!answer || !('updated' in answer)) return;
+    const { updated } = answer;
+    this.change(index, {
+      ...{ userAccountId: updated.userAccountId, contact: updated.contact },
+      ...{ clubRole: updated.position ?? '', shirtNo: updated.shirtNumber ?? '' },
+      ...{ useProfileImage: !!updated.useProfileImage, canMessage: !!updated.canMessage },
+    });
   }
 
   protected doReorder({ detail }: ReorderEndCustomEvent): void {

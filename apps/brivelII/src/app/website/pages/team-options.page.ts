@@ -161,7 +161,8 @@ export class TeamOptionsPage {
     computation: (label, last) => {
       if (!label) return last?.value;
       const latest = siteOf(label);
-      if (!last?.value) return { before: latest, now: latest };
+      const isSameTeam = last?.source?.contactLabelId === label.contactLabelId;
+      if (!last?.value || !isSameTeam) return { before: latest, now: latest };
       return { before: latest, now: mergeChanges(last.value.before, last.value.now, latest) };
     },
   });

@@ -1,0 +1,60 @@
+import { labelsOf } from '../../apps/server/src/contacts/records';
+import { directoryOf } from '../../apps/server/src/contacts/state';
+import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { expect, test } from '../journey';
+
+// She builds the site without being an administrator, and manages another team.
+test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+
+const late = { timeout: 60_000 };
+
+test('a webmaster puts a squad in order, and visitors find it so once it is published', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const { world } = server;
+  for (const actions of marksOf(world).actions.values()) {
+    actions.set('seenSitesTeamsSettings', { name: 'seenSitesTeamsSettings', latestDate: 1 });
+  }
+  const { addressId } = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!;
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), publicationConsent: false });
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const squad = () =>
+    labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)?.sitesData?.squadData
+      ?.squadInfo;
+
+  await page.goto('/app/website/teams');
+  await page.locator('app-teams').getByText('Women’s 2nds', { exact: true }).click(late);
+  const options = page.locator('app-team-options');
+  await options.locator('ion-segment-button', { hasText: 'Squad' }).click(late);
+  await expect(options.locator('.without')).toContainText('Wren Ito', late);
+
+  await options.getByRole('button', { name: 'Organise Squad' }).click();
+  const organiser = page.locator('app-organise-squad');
+  await expect(organiser.getByRole('button', { name: 'Noor Haddad', exact: true })).toBeVisible(late);
+  await expect(organiser.getByText('Wren Ito')).toHaveCount(0);
+  await organiser.getByLabel('Position of Noor Haddad').fill('CPT');
+  await organiser.getByRole('button', { name: 'Add a heading' }).click();
+  const typed = 'Who <%= 6 * 7 %> plays';
+  await organiser.getByLabel('Heading', { exact: true }).first().fill(typed);
+  await organiser.getByRole('button', { name: 'Update', exact: true }).click();
+  await expect(options.getByRole('heading', { name: typed })).toBeVisible(late);
+  expect(squad()?.[0]).toEqual({ subtitle: 'Staff' });
+
+  const publish = options.getByRole('button', { name: 'Publish again' });
+  await expect(publish).toBeDisabled();
+  await options.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(publish).toBeEnabled(late);
+  expect(squad()?.[0]).toEqual({ subtitle: typed });
+  await publish.click();
+  const tasks = page.locator('app-publish-task-modal');
+  await expect(tasks).toBeVisible(late);
+  await expect(tasks).toHaveCount(0, late);
+
+  await page.goto(`/sites/saltmarsh/teams/team/${teamId}/squad`, late);
+  await expect(page.getByRole('heading', { name: typed })).toBeVisible(late);
+  await expect(page.locator('.member-item', { hasText: 'Noor Haddad' })).toContainText('CPT');
+  await expect(page.getByText('Wren Ito')).toHaveCount(0);
+});
