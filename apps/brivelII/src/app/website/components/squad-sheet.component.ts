@@ -17,7 +17,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
         margin-block-start: var(--space-5);
       }
       h4 {
-        margin-block-end: var(--space-3);
+        margin-block: 0 var(--space-3);
         font: var(--kit-title);
         overflow-wrap: anywhere;
       }
