@@ -6,14 +6,15 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { selectContact } from '@app/shared/shared.screens';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaSettings, VimblyPlayer, VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { mediaSettings } from '../data/new-post.service';
+import { contactOf } from '../data/player-search';
 import { PostMediaService } from '../data/post-media.service';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
+import { addPlayers } from '../vimbly.screens';
 import { MediaDropComponent } from './media-drop.component';
 import { MediaSettingsComponent } from './media-settings.component';
 import { SectionFrameComponent } from './section-frame.component';
@@ -70,10 +71,12 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   /** Another player brings none of the former one's words and pictures. */
   protected async addPlayer(): Promise<void> {
-    const members = this.book.getViewAddressBook();
-    const chosen = await this.preview.whileHidden(() => this.modals.open(selectContact, { members }));
-    if (!chosen || chosen === 'none') return;
-    const { userAccountId: baseUserAccountId, firstName, lastName } = chosen;
+    const inputs = { currentUser: this.currentUser(), single: true, selected: [] };
+    const look = { cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
+    const chosen = await this.preview.whileHidden(() => this.modals.open(addPlayers, inputs, look));
+    // Asked for one, it answers with that person.
+    if (!chosen || Array.isArray(chosen.selected)) return;
+    const { userAccountId: baseUserAccountId, firstName, lastName } = contactOf(chosen.selected);
     this.update({ modifications: { baseUserAccountId, firstName, lastName } });
   }
 
