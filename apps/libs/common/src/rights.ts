@@ -1,4 +1,5 @@
 import {
+  ageOf,
   isCurrent,
   isLive,
   isSectionTreasurer,
@@ -7,6 +8,7 @@ import {
   withLabelsBelow,
 } from './members';
 import type { AddressLabel, ClubAccess, Contact, ContactAddress, ContactLabel } from './wire/contacts';
+import type { ClubRecord } from './wire/session';
 
 // Who may do what in a club. Screens, guards and the server ask here, and nobody else reads `clubAccesses.access`.
 
@@ -54,6 +56,29 @@ export const setsUpClub = (person: Person): boolean => isAdministrator(person) &
 
 /** Appointed to look after the check-in at the club's venues. */
 export const keepsCheckIn = (person: Person): boolean => has(person, 'kestroOnly');
+
+const ADULT = 18;
+
+/** To write in the newsfeed, as the club decided. Children never do. */
+export function postsNews(
+  person: Person & Partial<Pick<Contact, 'dob'>>,
+  labels: readonly ContactLabel[],
+  club: Pick<ClubRecord, 'newsfeedSettings'>,
+): boolean {
+  const age = ageOf(person.dob);
+  if (typeof age === 'number' && age <= ADULT) return false;
+  const allowed = club.newsfeedSettings?.postPermission;
+  if (!allowed) return true;
+  if (isAdministrator(person)) return [1, 2, 4].includes(allowed);
+  const places = person.addressLabels?.filter(isLive) ?? [];
+  const own = labels.filter(
+    (label) => isLive(label) && places.some(({ contactLabelId }) => contactLabelId === label.contactLabelId),
+  );
+  const isOnCommittee = own.some(({ displayManagement }) => displayManagement);
+  const managed = managerLabelIds(places);
+  const isManager = own.some(({ contactLabelId }) => managed.has(contactLabelId));
+  return (allowed === 1 && (isManager || isOnCommittee)) || (allowed === 2 && isOnCommittee);
+}
 
 /** What a member is and may do in one club. */
 export interface Rights {

@@ -89,5 +89,8 @@ function shownAddress(address: ContactAddress): ContactAddress {
   if (address.photoPermission !== undefined) shown.photoPermission = address.photoPermission;
   if (address.publicationConsent !== undefined) shown.publicationConsent = address.publicationConsent;
   if (address.waitingData) shown.waitingData = {};
+  // Everybody may know whom to turn to, and nobody what they may do.
+  const { title, roleRef } = address.clubAccesses ?? {};
+  if (title || roleRef) shown.clubAccesses = { title, roleRef };
   return shown;
 }

@@ -1,5 +1,6 @@
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { at, Dice } from '../demo/tools';
+import { demoSeasons } from '../payments/products/seasons';
 import { areaState, type Member, type Team, type World } from '../world';
 
 /** What the club keeps of its people and teams beyond who is on which team. */
@@ -122,12 +123,14 @@ export function plainLabel(
 /** Two teams of the season before, from which this season's were copied. */
 function lastSeason(world: World, { labels }: Directory, club: string, addressBookId: number) {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
+  const [, season] = demoSeasons(club);
+  if (!season) return;
   for (const team of teams.slice(0, 2)) {
     const contactLabelId = world.nextId('team');
     labels.set(contactLabelId, {
       ...plainLabel(contactLabelId, addressBookId, team.name, team.orderIndex),
       displayTeam: true,
-      archiveSeasonId: 1,
+      archiveSeasonId: season.clubSeasonId,
       newSeasonId: team.teamId,
       createdDateTimestamp: at(-760),
     });

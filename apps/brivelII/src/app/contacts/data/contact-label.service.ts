@@ -156,6 +156,11 @@ export class ContactLabelService extends ContactLabels {
     return answer;
   }
 
+  /** Somebody was let in, or came: the next question is asked afresh. */
+  forgetWaiting(): void {
+    this.waitingList.next(undefined);
+  }
+
   /** Who joined the club and is on no team yet. */
   getUnAllocated({ registrationSettings }: ClubRecord): Observable<Contact[]> {
     return combineLatest([this.book.viewAddressBook, this.currentContactLabels]).pipe(

@@ -15,11 +15,7 @@ export class ExpiryStoreDirective {
     const mediaUrl = this.mediaUrl();
     if (!mediaUrl || !host) return;
     const copy = this.getS3Url(this.getCleanName(mediaUrl));
-    const isThere = await succeeds(copy, {
-      method: 'HEAD',
-      credentials: 'omit',
-      headers: { mode: 'no-cors' },
-    });
+    const isThere = await succeeds(copy, { method: 'HEAD', credentials: 'omit' });
     if (isThere) this.show(copy);
     else await this.getImageFromStore();
   }

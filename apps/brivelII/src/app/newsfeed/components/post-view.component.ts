@@ -65,8 +65,7 @@ export class PostViewComponent {
 
   /** Anywhere but on what has a purpose of its own. */
   protected tapped({ target }: Event): void {
-    if (!(target as Element).closest('button, a, video, ion-button, app-post-event-fixture'))
-      this.openCard.emit();
+    if (!(target as Element).closest('button, a, video, ion-button')) this.openCard.emit();
   }
 
   protected async options(): Promise<void> {

@@ -17,7 +17,9 @@ import { teamPage } from '@app/team/team.screens';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
+import { NewsfeedService } from './newsfeed.service';
 import { NotificationService } from './notification.service';
+import { pushTarget } from './push-target';
 
 /** Where a notification leads. */
 @Injectable({ providedIn: 'root' })
@@ -25,6 +27,7 @@ export class NotificationLinksService {
   private readonly alerts = inject(AlertsService);
   private readonly cls = inject(ContactLabelService);
   private readonly clubs = inject(ClubService);
+  private readonly feed = inject(NewsfeedService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -63,11 +66,21 @@ export class NotificationLinksService {
     }
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
     if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
-    if (directMessage?.targetUrl)
-      return this.go(`/app/${directMessage.targetUrl.replace(/^#?\/?(app\/)?/, '')}`);
-    if (not.stripeInvoice || not.goCardlessMandate) return this.go('/app/payments');
+    const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
+    // This list is where the person is already.
+    if (target) return target === 'notifications' ? undefined : this.go(target);
+    if (not.comment) return this.openComment(not.comment);
+    const isMoney = not.stripeInvoice || not.goCardlessMandate || not.contentType === 'AutoPayStatement';
+    if (isMoney) return this.go('/app/payments');
     if (not.clubMedia) return this.go('/app/media');
     if (not.websiteFeature) return this.go('/app/website');
+  }
+
+  /** With its post. */
+  private async openComment(comment: object): Promise<void> {
+    const { newsfeedPostId } = comment as { newsfeedPostId?: number };
+    if (newsfeedPostId) await this.feed.openPost(newsfeedPostId);
+    else await this.go('/app/dashboard');
   }
 
   async openWaitingAssign(): Promise<void> {

@@ -99,13 +99,11 @@ it('tells administrators who waits, again when somebody joins them, and not for 
   joins.waiting = { since: Date.now(), teamId: world.teamsOf('saltmarsh')[2]!.teamId, message: '' };
   joins.roles = [];
   world.assign(joins, joins.waiting.teamId, 'Player');
-  await vi.advanceTimersByTimeAsync(15_000);
   await service.waitingRoomCheck();
   expect(item()?.interactionUsers).toHaveLength(4);
   expect(isUnread(item()!)).toBe(true);
 
   for (const member of world.members('saltmarsh')) delete member.waiting;
-  await vi.advanceTimersByTimeAsync(15_000);
   await service.waitingRoomCheck();
   expect(item()).toBeUndefined();
 });

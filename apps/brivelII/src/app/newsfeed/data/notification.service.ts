@@ -206,8 +206,13 @@ export class NotificationService {
     ]);
   }
 
-  /** Tells administrators who waits to be let into the club. */
-  async waitingRoomCheck(): Promise<true | undefined> {
+  /** Tells administrators who waits to be let into the club, after a change there. */
+  waitingRoomCheck(): Promise<true | undefined> {
+    this.cls.forgetWaiting();
+    return this.checkWaitingRoom();
+  }
+
+  private async checkWaitingRoom(): Promise<true | undefined> {
     const club = this.clubs.getCurrentClub();
     await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
     const user = this.user.getCurrentUser();
@@ -245,7 +250,7 @@ export class NotificationService {
   private async checkMembers(): Promise<void> {
     if (!this.user.getCurrentUser().voucherAdministrator) return;
     await this.checkForUnAllocated();
-    await this.waitingRoomCheck();
+    await this.checkWaitingRoom();
   }
 
   private isCurrent({ club }: { club: string }): boolean {
@@ -293,6 +298,7 @@ export class NotificationService {
     const [contact] = await this.book.getMissingContact(userAccountId);
     if (!contact) return;
     this.registered.next(contact);
+    this.cls.forgetWaiting();
     await this.checkMembers();
     if (players[0]?.waiting && !location.href.includes('/fullPreview')) {
       void this.toasts.presentToast('notifications.newInWaitingRoom');

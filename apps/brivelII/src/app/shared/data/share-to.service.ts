@@ -9,8 +9,11 @@ import {
 import { AREA_SLOTS } from '@app/area-slots';
 import { AppGroupStorage } from '@app/platform/data/app-group-storage';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { postsNews } from '@common/rights';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { CurrentUser } from '@common/wire/session';
 import { ModalService, sheet } from '../modal.service';
 import { shareReceived, shareTo } from '../shared.screens';
 
@@ -39,8 +42,11 @@ export interface SharedItem {
 /** Makes pictures of what the app shows, and hands them to the newsfeed, a chat or other apps. */
 @Injectable({ providedIn: 'root' })
 export class ShareToService {
+  private readonly account = inject(UserAccountService);
+  private readonly clubs = inject(ClubService);
   private readonly groupStorage = inject(AppGroupStorage);
   private readonly injector = inject(Injector);
+  private readonly labels = inject(StoredLabelsService);
   private readonly modals = inject(ModalService);
   private readonly slots = inject(AREA_SLOTS);
   private readonly toast = inject(ToastService);
@@ -68,7 +74,6 @@ export class ShareToService {
     card: ComponentRef<unknown>,
     fileName: string,
     loader: { dismiss(): Promise<unknown> },
-    currentUser: Pick<CurrentUser, 'voucherAdministrator'>,
   ): Promise<void> {
     try {
       const { toPng } = await import('html-to-image');
@@ -77,7 +82,7 @@ export class ShareToService {
         style: { position: 'static' },
       });
       await loader.dismiss();
-      await this.offer(dataUrl, fileName, !!currentUser.voucherAdministrator);
+      await this.offer(dataUrl, fileName);
     } catch (error) {
       console.error('No picture to share', error);
       await loader.dismiss();
@@ -98,7 +103,9 @@ export class ShareToService {
     await this.modals.open(shareReceived, { item });
   }
 
-  private async offer(dataUrl: string, fileName: string, canPostOnNewsfeed: boolean): Promise<void> {
+  private async offer(dataUrl: string, fileName: string): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const canPostOnNewsfeed = postsNews(user, this.labels.list ?? [], this.clubs.getCurrentClub());
     const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, sheet);
     if (choice !== 'newsfeed') return;
     const post = this.slots.find(({ actions }) => actions?.['shareToNewsfeed'])?.actions?.['shareToNewsfeed'];

@@ -202,7 +202,7 @@ export class PiecesPage {
       const scores = { gold, silver, bronze, goldScore: 84_210, silverScore: 71_002.4, bronzeScore: 9 };
       const card = await this.shareTo.strivoLeaderBoard({ ...results, ...scores }, 'steps', this.application);
       await new Promise((loaded) => setTimeout(loaded, 1000));
-      await this.shareTo.shareNow(card, 'strivo', { dismiss: async () => {} }, this.user());
+      await this.shareTo.shareNow(card, 'strivo', { dismiss: async () => {} });
     },
     'share-received': () =>
       this.modals.open(shareReceived, { item: { dataUrl: this.user().portraitSource, fileName: 'shared' } }),

@@ -175,6 +175,8 @@ export class StrivoBoxComponent {
 
   private async start(label: ContactLabel): Promise<void> {
     const me = this.me();
+    // Nobody is left out who is still on their way to this device.
+    await this.loader.withLoader(() => this.book.whole(), 20_000);
     const members = leagueMembers(this.contacts() ?? [], label, '').filter(
       ({ userAccountId }) => userAccountId !== me.userAccountId,
     );
@@ -205,6 +207,6 @@ export class StrivoBoxComponent {
   private async share(label: ContactLabel): Promise<void> {
     const results = this.results();
     if (!results) return;
-    await this.sharing.share(label, results.rows, results.type, this.monday, this.application, this.me());
+    await this.sharing.share(label, results.rows, results.type, this.monday, this.application);
   }
 }

@@ -1,7 +1,7 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { attendanceRows, attendedEvents } from './attendance';
+import { attendanceRows, attendedEvents, membersThen } from './attendance';
 import { playerDetail } from './player-detail';
 
 const event = (eventFixtureId: number, eventType: string, startDate = 10) =>
@@ -26,4 +26,21 @@ it('counts a player’s matches team by team', () => {
   const team = { contactLabelId: 3 } as ContactLabel;
   const detail = playerDetail(matches, new Set([3, 6]), 7, [team, { contactLabelId: 4 } as ContactLabel], 50);
   expect(detail).toEqual([{ team, appearances: 1, appearancePercentage: 50, stats: [] }]);
+});
+
+it('lists in an earlier season who was there then, also those who have left', () => {
+  const on = (userAccountId: number, contactLabelId: number, name = 'Player') =>
+    ({
+      userAccountId,
+      addressLabels: [{ contactLabelId, deletedTimestamp: -1, clubRole: { name } }],
+    }) as unknown as Contact;
+  const [then, now] = [{ contactLabelId: 2 } as ContactLabel, 3];
+  const book = [on(1, 2), on(4, 2, 'Guardian'), on(5, now), on(7, now)];
+  const gone = on(8, 9);
+  const places = new Map([
+    [1, [place, { ...place, userAccountId: 8 }, { ...place, userAccountId: 5, selected: -1 }]],
+  ]);
+  const find = (id: number) => [...book, gone].find(({ userAccountId }) => userAccountId === id);
+  const members = membersThen(book, then, events, places, find);
+  expect(members.map(({ userAccountId }) => userAccountId)).toEqual([1, 7, 8]);
 });

@@ -1,7 +1,8 @@
 import { isCancelled, isLiveEvent, isSelected, startOf } from '@common/events';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { percentage } from './season-stats';
+import { GUARDIAN, placesOn } from './team-people';
 
 export type Presence = 'attended' | 'match' | undefined;
 
@@ -26,6 +27,28 @@ export function attendedEvents(
       startOf(event) < now &&
       (event.eventType === 'Training' || (incSelection && event.eventType === 'Fixture')),
   );
+}
+
+/** Who was on a team in an earlier season: those on its copy, and who came though they have left since. */
+export function membersThen(
+  contacts: readonly Contact[],
+  team: ContactLabel,
+  events: readonly EventFixture[],
+  invited: ReadonlyMap<number, readonly EventUser[]>,
+  find: (userAccountId: number) => Contact | undefined,
+): Contact[] {
+  const members = new Map(
+    contacts
+      .filter((contact) => placesOn(contact, team).some(({ clubRole }) => clubRole.name !== GUARDIAN))
+      .map((contact) => [contact.userAccountId, contact]),
+  );
+  for (const { userAccountId } of events.flatMap(
+    ({ eventFixtureId }) => invited.get(eventFixtureId)?.filter(isSelected) ?? [],
+  )) {
+    const contact = members.get(userAccountId) ?? find(userAccountId);
+    if (contact) members.set(userAccountId, contact);
+  }
+  return [...members.values()];
 }
 
 export function attendanceRows(

@@ -2,12 +2,14 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
+import { firstValueFrom } from 'rxjs';
 import { teamStatsOptions } from '../team.screens';
 
 const WEEKS = 6;
@@ -15,6 +17,7 @@ const WEEKS = 6;
 /** The season whose figures a screen shows, or the last six weeks. Each screen provides its own. */
 @Injectable()
 export class SeasonPeriodService {
+  private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
@@ -83,6 +86,8 @@ export class SeasonPeriodService {
   }
 
   private async load(): Promise<void> {
+    // After a reload the page is there before the club.
+    await firstValueFrom(this.clubs.eachClub);
     const [latest, all] = await Promise.all([
       this.products.getLatestClubSeason(),
       this.products.getAllClubSeasons({ remembered: true, emptyOffline: true }),

@@ -3,7 +3,6 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { CurrentUser } from '@common/wire/session';
 import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
 
 /** The pictures of the card have to be there. */
@@ -32,7 +31,6 @@ export class ShareLeagueService {
     type: ChartType,
     start: number,
     application: ApplicationRef,
-    user: CurrentUser,
   ): Promise<void> {
     const format = (time: number, as: string) => this.dates.toFormat(time, as);
     const dates = `${format(start, 'd LLL')} - ${format(startOfDay(start, 6), 'd LLL yy')}`;
@@ -44,6 +42,6 @@ export class ShareLeagueService {
     };
     const card = await this.loader.withLoader(draw, undefined, { offline: true });
     const loader = { dismiss: () => Promise.resolve() };
-    await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, loader, user);
+    await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, loader);
   }
 }

@@ -8,7 +8,7 @@ export interface KeyContact {
   teams: string;
 }
 
-const GUARDIAN = 'Guardian';
+export const GUARDIAN = 'Guardian';
 
 /** The live places that a member has on a team or group. */
 export function placesOn(

@@ -7,10 +7,8 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { calcSportCode } from '@common/events';
-import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
-import { filter } from 'rxjs';
 import { SeasonPeriodService } from './season-period.service';
 import {
   type CompType,
@@ -98,8 +96,8 @@ export class TeamStatsService {
 
   /** Who plays there. */
   private async players(team: ContactLabel): Promise<Contact[]> {
-    const known = this.book.watchViewAddressBook().pipe(filter((contacts) => !!contacts?.length));
-    const contacts = await firstKnown(known);
+    await this.book.whole();
+    const contacts = this.book.getViewAddressBook();
     return this.people.sortContacts(
       contacts.filter((contact) => placesOn(contact, team).some(({ clubRole }) => clubRole.isPlayer)),
     );

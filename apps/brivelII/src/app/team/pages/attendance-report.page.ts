@@ -18,12 +18,13 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { isCurrent } from '@common/members';
 import { roleInTeam } from '@common/role-in-team';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { attendanceRows, attendedEvents } from '../data/attendance';
+import { attendanceRows, attendedEvents, membersThen } from '../data/attendance';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { isMember } from '../data/team-people';
 
@@ -63,7 +64,10 @@ export class AttendanceReportComponent {
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly allLabels = toSignal(this.labels.currentContactLabels);
-  private readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
+  private readonly book = inject(AddressBookService);
+  private readonly everybody = toSignal(this.book.watchViewAddressBook());
+  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
+  private readonly contacts = computed(() => (this.isWhole() ? this.everybody() : undefined));
   protected readonly team = computed(
     () =>
       this.contactLabel() ??
@@ -101,8 +105,11 @@ export class AttendanceReportComponent {
     const [team, data, events] = [this.teamThen() ?? this.team(), this.data(), this.clubEvents()];
     const contacts = this.contacts();
     if (!team || !data || !events || !contacts) return undefined;
+    const isNow = isCurrent(team);
+    const then = () =>
+      membersThen(contacts, team, events, data.invited, (id) => this.book.getContactSync(id));
     const members = this.people.sortPlayers(
-      contacts.filter((contact) => isMember(contact, this.team() ?? team)),
+      isNow ? contacts.filter((contact) => isMember(contact, team)) : then(),
       team.contactLabelId,
     );
     return attendanceRows(members, events, data.invited);
@@ -123,6 +130,7 @@ export class AttendanceReportComponent {
   );
 
   constructor() {
+    void this.book.whole();
     // A tool of managers, whoever has its address.
     effect(() => {
       const team = this.team();

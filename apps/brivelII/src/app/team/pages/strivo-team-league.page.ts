@@ -12,7 +12,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -106,7 +105,6 @@ export class StrivoTeamLeaguePage {
   private readonly sheets = inject(ActionSheetController);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly application = inject(ApplicationRef);
-  private readonly user = inject(UserAccountService);
   private readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
   protected readonly showShare = !inject(PlatformService).isNative;
 
@@ -173,7 +171,6 @@ export class StrivoTeamLeaguePage {
 
   protected async share(): Promise<void> {
     const [rows, start] = [this.viewTeam() ?? [], this.week.start()];
-    const user = this.user.getCurrentUser();
-    await this.sharing.share(this.contactLabel(), rows, this.chartType(), start, this.application, user);
+    await this.sharing.share(this.contactLabel(), rows, this.chartType(), start, this.application);
   }
 }

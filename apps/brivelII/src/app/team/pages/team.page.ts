@@ -98,7 +98,9 @@ export class TeamPage extends ModalScreen<void> {
   private readonly presentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly club = computed(() => this.currentClub() ?? this.presentClub());
   protected readonly allLabels = toSignal(this.labels.currentContactLabels);
-  protected readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
+  private readonly book = inject(AddressBookService);
+  protected readonly contacts = toSignal(this.book.watchViewAddressBook());
+  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
 
   /** The tab of a club with one team names none. */
   protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
@@ -143,7 +145,9 @@ export class TeamPage extends ModalScreen<void> {
   protected readonly isOpen = computed(() => this.label()?.displayCommunications !== false);
   protected readonly members = computed(() => {
     const label = this.label();
-    return label && this.contacts()?.filter((contact) => isMember(contact, label));
+    return label && this.isWhole()
+      ? this.contacts()?.filter((contact) => isMember(contact, label))
+      : undefined;
   });
 
   private readonly found = resource({
@@ -190,6 +194,7 @@ export class TeamPage extends ModalScreen<void> {
 
   constructor() {
     super();
+    void this.book.whole();
     let shown = 0;
     effect(() => {
       const id = this.label()?.contactLabelId ?? 0;

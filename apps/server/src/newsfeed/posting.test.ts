@@ -1,0 +1,45 @@
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { directoryOf } from '../contacts/state';
+import { World } from '../world';
+
+function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const { userAccountId: userId } = world.personNamed(name);
+    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId });
+    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+  return { world, ask };
+}
+const administrator = 'Gwenllian Prys-Abercrombie';
+
+it('takes posts only from those whom the club lets write', async () => {
+  const { world, ask } = setUp();
+  const club = world.clubs.get('saltmarsh')!;
+  const post = { postItems: [{ caption: 'Hello', customPracticeId: -1, link: '' }], multiPostCaption: '' };
+  const write = (name: string) => ask(name, 'createNewsfeedPost', post as never);
+  await expect(write('Noor Haddad')).resolves.toHaveProperty('newsfeedPost');
+  club.newsfeedSettings = { postPermission: 4 };
+  await expect(write('Noor Haddad')).rejects.toThrow('can’t post');
+  await expect(write(administrator)).resolves.toHaveProperty('newsfeedPost');
+});
+
+it('tells every member who looks after safeguarding, and not what they may do', async () => {
+  const { world, ask } = setUp();
+  const { userAccountId } = world.personNamed(administrator);
+  const { addressId } = world.membership('saltmarsh', userAccountId)!;
+  await ask(administrator, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  const { addresses } = directoryOf(world);
+  const post = { title: 'Welfare officer', roleRef: 'safeGuarding' } as const;
+  const clubAccesses = { ...post, access: { noPayments: true } };
+  addresses.set(addressId, { ...addresses.get(addressId), clubAccesses });
+  const { contacts } = await ask('Noor Haddad', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  const officer = contacts.find((contact) => contact.userAccountId === userAccountId);
+  expect(officer?.address.clubAccesses).toEqual(post);
+});
