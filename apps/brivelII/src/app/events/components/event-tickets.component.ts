@@ -3,6 +3,7 @@ import { Component, computed, effect, inject, input, linkedSignal, resource, unt
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
+import { PassService } from '@app/payments/products/data/pass.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
 import { passCard } from '@app/payments/products/products.screens';
 import { ionic } from '@app/shared/ionic';
@@ -11,7 +12,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventTicketService } from '../data/event-ticket.service';
-import type { TicketState } from '../data/event-tickets';
+import { placesLeft, type TicketState } from '../data/event-tickets';
 import { TicketBookingComponent } from './ticket-booking.component';
 
 interface Loaded {
@@ -37,9 +38,10 @@ interface Loaded {
         [people]="needing()"
         (changed)="tickets.reload()"
       />
-      @if (card(); as card) {
+      @if (offersPasses() && card(); as card) {
         @for (pass of state.passProducts; track pass.stripeProductId) {
-          <ng-container *ngComponentOutlet="card; inputs: { pass, inEvent: true }" />
+          @let passEvents = dates().get(pass.stripeProductId) ?? [];
+          <ng-container *ngComponentOutlet="card; inputs: { pass, inEvent: true, passEvents }" />
         }
       }
     } @else if (tickets.isLoading()) {
@@ -63,6 +65,7 @@ interface Loaded {
 })
 export class EventTicketsComponent {
   private readonly book = inject(AddressBookService);
+  private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly service = inject(EventTicketService);
 
@@ -102,6 +105,26 @@ export class EventTicketsComponent {
     const { state, holders = [] } = this.loaded() ?? {};
     return (state?.usersNotPaid ?? []).filter((id) => !holders.includes(id));
   });
+  /** Nobody needs one for an event that is full, or when all of the family are coming. */
+  protected readonly offersPasses = computed(() => {
+    const state = this.state();
+    return !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
+  });
+  private readonly dateLoader = resource({
+    params: () =>
+      this.state()
+        ?.passProducts.map(({ stripeProductId }) => stripeProductId)
+        .join() || undefined,
+    loader: async ({ params }) => {
+      const ids = params.split(',').map(Number);
+      const events = await Promise.all(ids.map((id) => this.passes.getLinkedPassEvents(id)));
+      return new Map(ids.map((id, at) => [id, events[at] ?? []]));
+    },
+  });
+  /** By pass: for what it is good. */
+  protected readonly dates = computed(() =>
+    this.dateLoader.hasValue() ? this.dateLoader.value() : new Map<number, EventFixture[]>(),
+  );
   private readonly cardLoader = resource({
     params: () => this.state()?.passProducts.length || undefined,
     loader: () => passCard(),

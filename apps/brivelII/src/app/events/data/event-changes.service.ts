@@ -127,12 +127,9 @@ export class EventChangesService {
       cancelledById: this.account.getCurrentUser().userAccountId,
       cancelledMessage: reason || undefined,
     };
-    const isSaved = await this.batches.save({
-      eventFixtureId,
-      updateFields: { responseOptions },
-      sendPrompts: false,
-    });
-    return !!isSaved && !!(await this.events.cancelEvent(eventFixtureId));
+    // Without its reason the match is off all the same.
+    await this.batches.save({ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false });
+    return !!(await this.events.cancelEvent(eventFixtureId));
   }
 
   async reinstate(event: EventFixture): Promise<boolean> {

@@ -59,11 +59,11 @@ export function onDay<Event extends EventFixture>(
   return withTimesOnStartDay({ ...event, startDate }, dates, true);
 }
 
-/** What of one event can be given to all events that were made with it. */
+/** What of one event can be given to all events that were made with it. Each keeps when people meet. */
 const shared = [
   ...['title', 'kit', 'notes', 'locationAddress', 'matchLocation', 'responseOptions', 'publishOptions'],
   ...['spacesAvailable', 'imageUrl', 'requiresPrepayment', 'stripeProductIds'],
-  ...['matchTime', 'endDate', 'meetTime', 'firstPromptDuration', 'finalPromptDuration', 'contactLabelIds'],
+  ...['matchTime', 'endDate', 'firstPromptDuration', 'finalPromptDuration', 'contactLabelIds'],
 ];
 
 export const isShared = (name: string) => shared.includes(name);

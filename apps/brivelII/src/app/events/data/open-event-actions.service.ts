@@ -198,7 +198,9 @@ export class OpenEventActionsService {
     const { eventFixtureId } = event;
     await this.modals.open(
       editEvent,
-      duplicate ? { eventFixtureId: -1, externalEvent: this.copyOf(event), duplicate } : { eventFixtureId },
+      duplicate
+        ? { eventFixtureId: -1, externalEvent: this.copyOf(event), duplicate, sendPrompts: false }
+        : { eventFixtureId },
       { ...panel, backdropDismiss: false },
     );
   }

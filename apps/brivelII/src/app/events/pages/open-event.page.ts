@@ -179,7 +179,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** What it costs. */
   protected readonly productsSentence = computed(() => {
     const event = this.view.event();
-    return event && this.products.hasValue() && this.products.value()
+    // Who has to pay first finds the price with the tickets.
+    const isTold = event && (event.eventType === 'Fixture' || !event.requiresPrepayment);
+    return isTold && this.products.hasValue() && this.products.value()
       ? this.fees.calcProductSentence(event, true)
       : '';
   });
