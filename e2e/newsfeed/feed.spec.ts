@@ -45,6 +45,7 @@ test('an administrator deletes a post for everybody, and a member only hides who
   await floodlights.getByRole('button', { name: 'Options for this post' }).click();
   await expect(page.getByRole('button', { name: 'Delete post' })).toHaveCount(0);
   await page.getByRole('button', { name: 'Hide all posts of this member' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Hide', exact: true }).click();
   await expect(floodlights).toHaveCount(0);
 });
 

@@ -245,8 +245,13 @@ export class NewsfeedService extends NewsfeedSync {
     await this.screens.open(reportPost, { card }, panel);
   }
 
-  /** The author's posts are hidden from then on. */
+  /** The author's posts are hidden from then on, after a question. */
   async blockUser({ userAccountId }: NewsfeedPost): Promise<void> {
-    await this.book.blockUser(userAccountId);
+    const name = this.book.getContactSync(userAccountId)?.firstName ?? '';
+    const text = (key: string) => this.language.text(`home.newsfeed.${key}`, { name });
+    if (!(await this.alerts.confirm(text('block.sure'), text('block.text'), text('block.yes')))) return;
+    if (!(await this.book.blockUser(userAccountId))) return;
+    const go = () => this.book.unBlockUser(userAccountId);
+    await this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), go });
   }
 }
