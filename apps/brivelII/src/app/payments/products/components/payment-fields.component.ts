@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
-import { Router } from '@angular/router';
+import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { GoCardlessService } from '@app/payments/accounts/data/go-cardless.service';
 import { StripeAccountService } from '@app/payments/accounts/data/stripe-account.service';
@@ -19,9 +19,9 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { currencySymbol } from '@app/shared/data/texts';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { Product } from '@common/wire/payments/products';
-import { ModalController } from '@ionic/angular/modal-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
 import { ExplainComponent } from './explain.component';
@@ -60,8 +60,7 @@ export class PaymentFieldsComponent {
   private readonly dates = inject(DateTimeService);
   private readonly debits = inject(GoCardlessService);
   private readonly forms = inject(ProductFormService);
-  private readonly overlays = inject(ModalController);
-  private readonly router = inject(Router);
+  private readonly modals = inject(ModalService);
 
   /** For a button elsewhere on the page. */
   readonly formId = input('payment');
@@ -134,11 +133,10 @@ export class PaymentFieldsComponent {
   );
   private readonly isSaved: boolean;
 
-  /** The form asks before it closes with what was typed. */
+  /** Over the form, which keeps what was typed. */
   protected async openAccounts(): Promise<void> {
-    const form = await this.overlays.getTop();
-    if (form && !(await form.dismiss(undefined, 'backdrop'))) return;
-    await this.router.navigateByUrl('/app/manage/accounts/manage');
+    await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
+    this.cardAccounts.reload();
   }
 
   constructor() {
