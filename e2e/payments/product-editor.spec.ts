@@ -1,4 +1,5 @@
 import { booksOf } from '../../apps/server/src/payments/accounts/accounting';
+import { clubAccountsOf } from '../../apps/server/src/payments/accounts/club-accounts';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
@@ -55,4 +56,22 @@ test('an administrator gives a product its account in the club’s books', async
   await overview.getByRole('button', { name: 'Save', exact: true }).click();
   const codes = () => [...shopOf(server.world)('saltmarsh').products.values()].map((one) => one.accountCode);
   await expect.poll(codes).toContain('090');
+});
+
+test('nobody sends the money of what is sold already to another account', async ({ page, server }) => {
+  const { world } = server;
+  const shop = shopOf(world)('saltmarsh');
+  const hoodie = [...shop.products.values()].find(({ title }) => title === 'Club hoodie')!;
+  const { stripeConnectedAccountId = 0 } = world.clubs.get('saltmarsh')!;
+  const { cards } = clubAccountsOf(world).of('saltmarsh');
+  const other = { ...cards[0]!, stripeConnectedAccountId: 4711, stripeDisplayName: 'Somebody else' };
+  cards.push(other);
+  shop.products.set(hoodie.stripeProductId, { ...hoodie, stripeConnectedAccountId });
+  await page.goto('/app/manage/products');
+  await page.locator('app-products').getByText('Club hoodie', { exact: true }).click();
+  await page.locator('app-manage-product').getByRole('button', { name: 'Edit', exact: true }).nth(1).click();
+  const account = page
+    .locator('app-product-payment-details ion-select')
+    .filter({ hasText: cards[0]!.stripeDisplayName });
+  await expect(account).toHaveClass(/select-disabled/);
 });

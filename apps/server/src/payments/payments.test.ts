@@ -440,3 +440,22 @@ it('keeps an administrator who looks after other things from the club’s money'
   expect(await payers()).toEqual([id(administrator)]);
   await expect(ask(administrator, 'invoiceReport', {})).rejects.toThrow('Only treasurers');
 });
+
+it('shows who keeps the books of a section what its members were asked, and nothing else', async () => {
+  const { ask, id, world } = await setUp();
+  const report = async (name: string) => (await ask(name, 'invoiceReport', {})).stripeInvoices;
+  await expect(report('Wren Ito')).rejects.toThrow('Only treasurers');
+  const juniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
+  world.assign(world.membership('saltmarsh', id('Wren Ito'))!, juniors.teamId, 'Treasurer' as 'Member');
+  const [shown, all] = [await report('Wren Ito'), await report(treasurer)];
+  expect(shown.length).toBeGreaterThan(0);
+  expect(shown.length).toBeLessThan(all.length);
+  const isJunior = ({ userAccountId }: Invoice) =>
+    world.membership('saltmarsh', userAccountId)?.roles.some(({ teamId }) => {
+      const team = world.teams.get(teamId);
+      return teamId === juniors.teamId || team?.parentId === juniors.teamId;
+    });
+  expect(shown.every(isJunior)).toBe(true);
+  const filter = { clubSeasonId: -1, startDate: -1, endDate: -1 };
+  await expect(ask('Wren Ito', 'treasurerMatchFeeSummary', filter)).resolves.toBeTruthy();
+});

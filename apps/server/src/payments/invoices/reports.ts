@@ -13,7 +13,7 @@ import { EventView } from '../../events/view';
 import { type Handlers, insist, type Session } from '../../handlers';
 import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
 import { spacesTaken } from './making';
-import { concernsFamily, insistTreasurer, seenBy } from './rights';
+import { concernsFamily, reportedTo, seenBy } from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
   invoiceReport: (filter, session) => ({ stripeInvoices: report(filter, session) }),
@@ -57,12 +57,11 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
   },
 
   treasurerMatchFeeSummary: (filter, session) => {
-    insistTreasurer(session);
-    return { summary: feeRows({ ...filter, eventTypes: ['Fixture'] }, session) };
+    return { summary: feeRows({ ...filter, eventTypes: ['Fixture'] }, session, reportedTo(session)) };
   },
   treasurerTicketSummary: ({ eventType, ...filter }, session) => {
-    insistTreasurer(session);
-    return { summary: feeRows({ ...filter, eventTypes: ticketed(eventType) }, session) };
+    const isShown = reportedTo(session);
+    return { summary: feeRows({ ...filter, eventTypes: ticketed(eventType) }, session, isShown) };
   },
   managerMatchFeeSummary: (filter, session) => ({
     summary: feeRows({ ...managed(filter, session), eventTypes: ['Fixture'] }, session),
@@ -82,7 +81,7 @@ function managed(filter: { clubSeasonId: number; contactLabelIds: number[] }, se
 }
 
 function report(filter: InvoiceFilter, session: Session): Invoice[] {
-  insistTreasurer(session);
+  const isShown = reportedTo(session);
   const { clubSeasonId = -1, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
   const time = timeOf[filter.invoiceSearchField?.toUpperCase() ?? 'CREATED'] ?? timeOf['CREATED']!;
   return ledgerOf(session.world)(session.club).live((invoice) => {
@@ -90,6 +89,7 @@ function report(filter: InvoiceFilter, session: Session): Invoice[] {
     return (
       (clubSeasonId === -1 || invoice.clubSeasonId === clubSeasonId) &&
       (!kinds.length || kinds.includes(kindOf(invoice))) &&
+      isShown(invoice) &&
       at > 0 &&
       (startDate === -1 || at >= startDate) &&
       (endDate === -1 || at <= endDate)
@@ -115,7 +115,11 @@ interface FeeFilter {
 }
 
 /** A row for each event and team for which somebody was asked to pay, the latest event first. */
-function feeRows(filter: FeeFilter, session: Session): EventFeeSummary[] {
+function feeRows(
+  filter: FeeFilter,
+  session: Session,
+  isShown: (invoice: Invoice) => boolean = () => true,
+): EventFeeSummary[] {
   const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
   const teamOf = teamsFor(session, new Set(withThoseBelow(session, contactLabelIds)));
   const rows = new Map<string, { event: EventFixture; teamId: number; invoices: Invoice[] }>();
@@ -124,6 +128,7 @@ function feeRows(filter: FeeFilter, session: Session): EventFeeSummary[] {
       invoice.eventFixtureId > 0 &&
       !isCredit(invoice) &&
       counts(invoice) &&
+      isShown(invoice) &&
       (clubSeasonId === -1 || invoice.clubSeasonId === clubSeasonId),
   );
   for (const invoice of found) {

@@ -1,4 +1,8 @@
+import { isSectionTreasurer } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
+import { View } from '../../contacts/records';
+import { withThoseBelow } from '../../events/state';
+import { EventView } from '../../events/view';
 import { insist, type Session } from '../../handlers';
 
 /** Treasurers ask everybody for money, managers those on their teams. */
@@ -13,12 +17,41 @@ export function mayAsk(session: Session, userAccountId: number): boolean {
 export const maySee = (session: Session, userAccountId: number): boolean =>
   session.speaksFor(userAccountId) || mayAsk(session, userAccountId);
 
+/** Those in the sections of which the person keeps the books. */
+function inOwnSections(session: Session): Set<number> {
+  const { labels } = new EventView(session);
+  const { addressLabels } = new View(session).me;
+  const sections = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
+  const teams = new Set(
+    withThoseBelow(
+      session,
+      sections.map(({ contactLabelId }) => contactLabelId),
+    ),
+  );
+  const members = session.world.members(session.club);
+  return new Set(
+    members
+      .filter(({ roles }) => roles.some(({ teamId }) => teams.has(teamId)))
+      .map(({ userAccountId }) => userAccountId),
+  );
+}
+
+/** What reports show: treasurers all, and those of a section what its members were asked. */
+export function reportedTo(session: Session): (invoice: Invoice) => boolean {
+  if (session.treasurer) return () => true;
+  const members = session.member.noPayments ? new Set<number>() : inOwnSections(session);
+  insist(members.size, 'Only treasurers can do this');
+  return ({ userAccountId }) => members.has(userAccountId);
+}
+
 /** The same for many invoices of few people. */
 export function seenBy(session: Session): (invoice: Invoice) => boolean {
   if (session.treasurer) return () => true;
   const people = new Map<number, boolean>();
+  const ofSections = session.member.noPayments ? new Set<number>() : inOwnSections(session);
   return ({ userAccountId }) => {
-    const known = people.get(userAccountId) ?? maySee(session, userAccountId);
+    const known =
+      people.get(userAccountId) ?? (ofSections.has(userAccountId) || maySee(session, userAccountId));
     people.set(userAccountId, known);
     return known;
   };

@@ -83,7 +83,12 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   );
   /** The countries of the United Kingdom share a code. */
   protected readonly countryList = [
-    ...new Map(countries.map(({ code, name }) => [code, { code: code.toLowerCase(), name }])).values(),
+    ...new Map(
+      countries.map(({ code, name }) => [
+        code,
+        { code: code.toLowerCase(), name: this.nameOf(code) ?? name },
+      ]),
+    ).values(),
   ].sort((one, other) => one.name.localeCompare(other.name));
   private readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
   protected readonly currencyList = {
@@ -106,6 +111,12 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
     if (typeof saved === 'string') void this.toasts.presentToast(saved);
     else await this.close(saved);
   });
+
+  /** Parts of a country share its code. */
+  private nameOf(code: string): string | undefined {
+    const names = new Intl.DisplayNames([this.language.locale()], { type: 'region', fallback: 'none' });
+    return /^[A-Z]{2}$/i.test(code) ? names.of(code.toUpperCase()) : undefined;
+  }
 
   protected valueChanged(value: unknown, field: 'countryCode' | 'currency'): void {
     if (typeof value !== 'string') return;

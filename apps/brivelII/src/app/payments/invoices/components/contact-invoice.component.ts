@@ -22,12 +22,14 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { statusKey } from '../data/invoice-state';
 import { optionOfInvoice } from '../data/membership-options';
 import { PaymentUtilsService } from '../data/payment-utils.service';
+import { baseProductOf } from '../data/rates';
 import { shownMember } from '../data/shown-member';
 import { invoiceDetail, teamsToJoin } from '../invoices.screens';
 
@@ -50,6 +52,7 @@ import { invoiceDetail, teamsToJoin } from '../invoices.screens';
 })
 export class ContactInvoiceComponent {
   private readonly book = inject(AddressBookService);
+  private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
@@ -211,7 +214,9 @@ export class ContactInvoiceComponent {
     if (!invoice) return;
     if (extras.length) return this.popConfirmPayment(invoice, extras);
     this.payments.setPaymentSuccess();
-    if (await this.payments.payNow(invoice, true)) this.reload.emit();
+    await this.payments.payNow(invoice, true);
+    // Also a payment that failed leaves its mark, such as a question of the bank.
+    this.reload.emit();
   });
 
   protected async infoModal(): Promise<void> {
@@ -282,9 +287,11 @@ export class ContactInvoiceComponent {
     if (!product || invoice.userTeams?.length || !bought.length) return invoice;
     let teams = bought;
     if (bought.length > 1) {
+      const products = await this.cps.getProducts(invoice.clubSeasonId);
+      const displayOptions = baseProductOf(invoice, products || [])?.displayOptions ?? undefined;
       const chosen = await this.modals.open(teamsToJoin, {
         inModal: true,
-        product: optionOfInvoice(product),
+        product: { ...optionOfInvoice(product), displayOptions },
         joinLabelOptions: this.contactLabels().filter((label) => bought.includes(label.contactLabelId)),
         currentClub: this.currentClub(),
       });

@@ -9,7 +9,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { isCollected } from '@common/invoices';
+import { isCollected, isCredit } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -145,6 +145,11 @@ export class ContactPaymentsComponent {
   /** Also who doesn't use the app can pay from the mail. */
   private async paymentLink(): Promise<void> {
     const member = this.userAccount();
+    const due = await this.cps.getPaymentsDue(member.userAccountId, true);
+    if (!due) return;
+    const isOwed = (invoice: Invoice) =>
+      !isCredit(invoice) && !isCollected(invoice) && invoice.paymentDueTimestamp <= Date.now();
+    if (!due.some(isOwed)) return this.toasts.presentToast('payments.noPaymentsDue');
     const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
     if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;
     const sent = await this.links.sendPaymentLink(member);

@@ -8,6 +8,7 @@ import { isCollected, isCredit, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { ClubProductsService } from '../../products/data/club-products.service';
 import { invoiceDetail } from '../invoices.screens';
 import { type InvoiceActionResult, InvoiceOptionsService, type TakenAs } from './invoice-options.service';
 
@@ -30,6 +31,9 @@ const takenAs: Partial<Record<NonNullable<Invoice['paymentType']>, TakenAs>> = {
   POS: 'POS',
 };
 
+const firstOf = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
+  firstInstalmentInvoiceId || stripeInvoiceId;
+
 /** Offers what can be done about an invoice, wherever one is tapped by who collects the club's money. */
 @Injectable({ providedIn: 'root' })
 export class InvoiceMenuService {
@@ -37,6 +41,7 @@ export class InvoiceMenuService {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(InvoiceOptionsService);
+  private readonly products = inject(ClubProductsService);
   private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(ActionSheetController);
   private readonly user = inject(UserAccountService);
@@ -44,6 +49,13 @@ export class InvoiceMenuService {
   /** Answers with what was done, if anything. `plan` has all instalments of the same thing. */
   async open(invoice: Invoice, plan: Invoice[] = []): Promise<InvoiceActionResult | undefined> {
     if (this.options.isWorking(invoice)) return undefined;
+    const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
+    if (isPart && !plan.length) {
+      const due = (await this.products.getPaymentsDue([invoice.userAccountId])) || [];
+      plan = due
+        .filter((one) => firstOf(one) === firstOf(invoice) && !isCollected(one))
+        .sort((one, other) => one.stripeInvoiceId - other.stripeInvoiceId);
+    }
     const header = [invoice.invoiceProducts[0]?.title, invoice.reference].filter(Boolean).join(' · ');
     const sheet = await this.sheets.create({
       header,
@@ -83,6 +95,22 @@ export class InvoiceMenuService {
     return choices.filter(([, isOffered]) => isOffered).map(([choice]) => choice);
   }
 
+  /** They were paid in one way, but maybe not in cash. */
+  private async several(plan: Invoice[], { contact }: Invoice): Promise<InvoiceActionResult | undefined> {
+    const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
+    const kinds: TakenAs[] = ['cash', 'bacs', ...(hasTerminal ? (['POS'] as const) : [])];
+    const sheet = await this.sheets.create({
+      header: this.language.text('invoiceMenu.instalments'),
+      buttons: [
+        ...kinds.map((data) => ({ text: this.language.text(`invoiceMenu.${data}`), data })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<TakenAs | undefined>();
+    return data && this.options.paidCashOrBACSMultiple(plan, contact, this.user.getCurrentUser(), data);
+  }
+
   private async run(
     choice: Choice,
     invoice: Invoice,
@@ -98,7 +126,7 @@ export class InvoiceMenuService {
       case 'POS':
         return options.paidByPOS(invoice, me);
       case 'instalments':
-        return options.paidCashOrBACSMultiple(plan, invoice.contact, me, 'cash');
+        return this.several(plan, invoice);
       case 'credit':
         return options.applyCreditNote(invoice, me);
       case 'rate':

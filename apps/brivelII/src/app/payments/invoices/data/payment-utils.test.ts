@@ -1,10 +1,13 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubService } from '@app/session/data/club.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { MembershipStatusService } from './membership-status.service';
@@ -95,4 +98,22 @@ it('pays an invoice once, however often that is asked for, and says how it went'
   expect(pay).toHaveBeenCalledWith([bottle], userAccountId, undefined, false);
   expect(await utils.payNow(bottle!)).toBe(false);
   expect(answers).toEqual([undefined, 'reload', false]);
+});
+
+it('knows on the first visit already what the monthly payment takes', async () => {
+  vi.useRealTimers();
+  const { enter, userAccountId, world } = await signIn('Noor Haddad');
+  const { standing } = ledgerOf(world)('tern');
+  const [known] = standing.filter((invoice) => invoice.invoiceProducts[0]);
+  const line = { ...known!.invoiceProducts[0]!, autoPay: true };
+  const owed = { paidTimestamp: -1, refundedTimestamp: -1, paymentType: null, goCardlessStatus: null };
+  standing.splice(0, standing.length, {
+    ...{ ...known!, ...owed, userAccountId, amount: 8, eventFixtureId: -1, paymentDueTimestamp: 1 },
+    invoiceProducts: [line],
+  });
+  enter('tern');
+  const club = TestBed.inject(ClubService).getCurrentClub();
+  const due = await TestBed.inject(PaymentUtilsService).getPaymentsDue();
+  const [invoice] = (due || undefined)?.dueInvoices ?? [];
+  expect(invoice && TestBed.inject(AutoPayService).isInvoiceAutoPayAble(club, invoice)).toBe(true);
 });

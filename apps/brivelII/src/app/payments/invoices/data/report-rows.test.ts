@@ -8,6 +8,7 @@ import {
   type ReportFilter,
   type ReportInvoice,
   reportTotals,
+  spreadAmounts,
 } from './report-rows';
 
 const contact = { firstName: 'Noor', lastName: 'Haddad' } as Contact;
@@ -95,4 +96,19 @@ it.each<[string, PayoutDays, number, number, string]>([
     [row.paidTimestamp, row.expected].map((time) => DateTime.fromMillis(time).day).join('-'),
   );
   expect(found.join(' ')).toBe(expected);
+});
+
+it('writes amounts that add up to the report’s total, with credits and refunds beside them', () => {
+  const all = [
+    invoice(paid),
+    invoice({ ...paid, paymentType: 'CASH' }),
+    invoice({ ...paid, refundedTimestamp: 9 }),
+    invoice({ ...paid, paymentType: 'CREDIT' }),
+    invoice(),
+  ];
+  const sum = (key: 'amount' | 'credits' | 'refunds') =>
+    all.map(spreadAmounts).reduce((total, row) => total + row[key], 0);
+  const { totalCount, totalPaidCount } = reportTotals(all, () => false);
+  expect([sum('amount'), sum('credits'), sum('refunds')]).toEqual([totalCount, -12, -12]);
+  expect(totalPaidCount).toBe(22);
 });

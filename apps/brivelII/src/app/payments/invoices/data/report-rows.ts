@@ -24,6 +24,10 @@ export interface DailySubTotal {
   totalVatAmount: number;
   invoicePaidCount: number;
   expected: number;
+  /** Parts of the amount that no provider pays out: taken by hand, settled by credits, and given back. */
+  byHand: number;
+  credits: number;
+  refunds: number;
 }
 
 export type ReportRow = ReportInvoice | DailySubTotal;
@@ -172,6 +176,22 @@ export function sortedReport(
   );
 }
 
+const isRefunded = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
+const isCreditNote = (invoice: Invoice) => invoice.paymentType === 'CREDIT' && !isRefunded(invoice);
+const isByHand = (invoice: Invoice) =>
+  ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isRefunded(invoice);
+
+/** For a spreadsheet: what was asked adds up to the report's total, and what was credited or went back stands beside it. */
+export function spreadAmounts(row: ReportRow): { amount: number; credits: number; refunds: number } {
+  if (isSubTotal(row)) {
+    const { totalAmount, credits, refunds } = row;
+    return { amount: sumOf([totalAmount, -credits]), credits: -credits, refunds: -refunds };
+  }
+  const amount = amountAsked(row);
+  if (row.paymentType === 'CREDIT') return { amount: 0, credits: -amount, refunds: 0 };
+  return { amount, credits: 0, refunds: isRefunded(row) ? -amount : 0 };
+}
+
 /** The days that a provider takes to pay out: a week, or three business days. */
 export type PayoutDays = 7 | 3;
 
@@ -202,6 +222,9 @@ export function dailySubTotals(
         totalStripeFee: sum(({ stripeFee }) => stripeFee),
         totalVatAmount: sum(({ amountVat }) => amountVat),
         invoicePaidCount: some.length,
+        byHand: sumOf(some.filter(isByHand).map(amountAsked)),
+        credits: sumOf(some.filter(isCreditNote).map(amountAsked)),
+        refunds: sumOf(some.filter(isRefunded).map(amountAsked)),
         expected: end.plus({ days: payoutDays - 1 }).toMillis(),
       });
     }

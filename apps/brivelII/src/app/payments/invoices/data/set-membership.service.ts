@@ -95,21 +95,33 @@ export class SetMembershipService {
     notify: boolean,
   ): Promise<Map<number, Invoice[]>> {
     const made = new Map<number, Invoice[]>();
+    const [failed, hadPaid]: [string[], string[]] = [[], []];
     await this.progress.each('payments.memberships.setting', people, async (person) => {
       const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
       const invoices = asked && (await this.turnInto(option, asked, notify));
       const name = fullName(person);
       if (!invoices) {
-        void this.toasts.presentToast(this.language.text('payments.memberships.failedFor', { name }));
+        failed.push(name);
       } else if (invoices[0] && (invoices[0].paidTimestamp > -1 || isCollected(invoices[0]))) {
-        void this.toasts.presentToast(this.language.text('payments.memberships.hasPaid', { name }));
+        hadPaid.push(name);
       } else {
         made.set(person.userAccountId, invoices);
       }
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
     });
-    const count = people.length;
-    void this.toasts.presentToast(this.language.text('payments.memberships.invoicesCreated', { count }));
+    const say = (key: string, values: Record<string, unknown>) =>
+      this.language.text(`payments.memberships.${key}`, values);
+    const done = say('invoicesCreated', { count: made.size });
+    if (!failed.length && !hadPaid.length) void this.toasts.presentToast(done);
+    else {
+      await this.tell(
+        done,
+        [
+          ...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []),
+          ...hadPaid.map((name) => say('hasPaid', { name })),
+        ].join('\n'),
+      );
+    }
     return made;
   }
 

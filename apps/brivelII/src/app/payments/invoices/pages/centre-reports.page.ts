@@ -45,6 +45,7 @@ import { membershipRow } from '../data/membership-rows';
 import { PaymentCenterService } from '../data/payment-center.service';
 import {
   concernsDeleted,
+  type DailySubTotal,
   dailySubTotals,
   filteredInvoices,
   isSubTotal,
@@ -56,6 +57,7 @@ import {
   type ReportSort,
   reportTotals,
   sortedReport,
+  spreadAmounts,
 } from '../data/report-rows';
 import { RightPaneService } from '../data/right-pane.service';
 import { invoiceDetail, reportTools } from '../invoices.screens';
@@ -66,22 +68,22 @@ const HEAD = 40;
 
 const reportColumns = (): CentreColumns =>
   columnsOf({
-    created: [1, 1, 80],
-    dueDate: [1, 0, 88],
-    paidDate: [1, 1, 76],
-    refundedDate: [1, 0, 88],
+    created: [1, 1, 96],
+    dueDate: [1, 0, 96],
+    paidDate: [1, 1, 96],
+    refundedDate: [1, 0, 96],
     reference: [1, 1, 86],
     memberId: [1, 0, 104],
-    memberName: [1, 1, 110],
+    memberName: [1, 1, 160],
     age: [1, 0, 82],
     guardians: [1, 0, 200],
     teams: [1, 0, 200],
     sections: [1, 0, 200],
-    productDetail: [1, 1, 106],
+    productDetail: [1, 1, 300],
     productDescription: [1, 0, 300],
     accRef: [1, 0, 200],
     notes: [1, 0, 300],
-    method: [1, 1, 78],
+    method: [1, 1, 104],
     amount: [1, 1, 82],
     transFee: [1, 1, 70],
     brivelFee: [1, 1, 74],
@@ -151,8 +153,8 @@ export class PaymentCentreReportsPage {
     const offered = this.accounts().filter(({ way }) => way === this.currentFilter());
     return offered.length > 1 ? offered : [];
   });
-  /** Products by their id, or kinds of them as "type:1000". */
   protected readonly chosenProducts = signal<string[]>([]);
+  protected readonly chosenType = signal(0);
   protected readonly productTypes = signal<ProductTypeRecord[]>([]);
   private readonly allProducts = signal<Product[]>([]);
   /** Those that were found. */
@@ -193,7 +195,7 @@ export class PaymentCentreReportsPage {
       payment: this.currentFilter(),
       accountId: this.accountsFilter().length ? this.accountId() : 0,
       products: this.allProducts().filter((one) => chosen.includes(String(one.stripeProductId))),
-      productTypeIds: chosen.flatMap((id) => (id.startsWith(TYPE) ? Number(id.slice(TYPE.length)) : [])),
+      productTypeIds: this.chosenType() ? [this.chosenType()] : [],
     });
   });
   protected readonly totals = computed(() =>
@@ -279,16 +281,29 @@ export class PaymentCentreReportsPage {
     if (filter === 'refunded') this.currentSort.set('refundedDate');
   }
 
-  /** Whoever chooses a product lets go of the kinds, and the other way round. */
+  /** Whoever chooses products lets go of the kind. */
   protected filterProducts(ids: string[]): void {
-    const isType = (id: string) => id.startsWith(TYPE);
-    const added = ids.find((id) => !this.chosenProducts().includes(id));
-    this.chosenProducts.set(added ? ids.filter((id) => isType(id) === isType(added)) : ids);
+    this.chosenProducts.set(ids);
+    if (ids.length) this.chosenType.set(0);
+  }
+
+  /** And the other way round; 0 stands for all invoices. */
+  protected filterType(id: number): void {
+    this.chosenType.set(id);
+    this.chosenProducts.set([]);
   }
 
   protected sortBy(key: ReportSort): void {
     if (this.currentSort() === key) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
     this.currentSort.set(key);
+  }
+
+  /** Days go forwards only, and with sub-totals by when it was paid. */
+  protected sortOf(key: string): 'ascending' | 'descending' | undefined {
+    const sorted = this.subTotals() ? 'paidDate' : this.currentSort();
+    if (sortKeys[key] !== sorted) return undefined;
+    const isName = sorted === 'fullName' || sorted === 'productTitle';
+    return isName && this.sortDirection() === -1 ? 'descending' : 'ascending';
   }
 
   protected isOpen(row: ReportRow): boolean {
@@ -407,9 +422,7 @@ export class PaymentCentreReportsPage {
   private subTotalText(key: string, row: ReportRow): string {
     if (!isSubTotal(row)) return '';
     const cells: Record<string, () => string> = {
-      paidDate: () => this.day(row.paidTimestamp),
-      memberName: () => this.say('payments', { count: row.invoicePaidCount }),
-      productDetail: () => this.say('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') }),
+      [this.firstWords()]: () => this.subTotalWords(row),
       amount: () => this.format(row.totalAmount),
       transFee: () => this.format(row.totalStripeFee),
       brivelFee: () => this.format(row.totalBrivelFees),
@@ -417,6 +430,23 @@ export class PaymentCentreReportsPage {
       netAmount: () => this.format(row.totalClubIncome),
     };
     return cells[key]?.() ?? '';
+  }
+
+  /** It runs over the free cells up to the amounts. */
+  private readonly firstWords = computed(
+    () => this.visible().find(({ key }) => !sums.includes(key))?.key ?? 'paidDate',
+  );
+
+  private subTotalWords(row: DailySubTotal): string {
+    const parts = (['byHand', 'credits', 'refunds'] as const).flatMap((key) =>
+      row[key] ? this.say(`within.${key}`, { amount: this.format(row[key]) }) : [],
+    );
+    return [
+      this.day(row.paidTimestamp),
+      this.say('payments', { count: row.invoicePaidCount }),
+      this.say('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') }),
+      ...(parts.length ? [this.say('within.all', { parts: parts.join(', ') })] : []),
+    ].join(' · ');
   }
 
   private async enter(): Promise<void> {
@@ -470,9 +500,16 @@ export class PaymentCentreReportsPage {
 
   private async prepForDownload(): Promise<void> {
     const keys = this.visible().map(({ key }) => key);
-    const header = keys.map((key) => this.language.text(`manageClub.paymentsCenter.reportsSegment.${key}`));
+    const header = keys.flatMap((key) => [
+      this.language.text(`manageClub.paymentsCenter.reportsSegment.${key}`),
+      ...(key === 'amount' ? [this.say('creditsColumn'), this.say('refundsColumn')] : []),
+    ]);
     const cells = this.rows().map((row) =>
-      keys.map((key) => (sums.includes(key) ? this.plainSum(key, row) : this.text(key, row))),
+      keys.flatMap((key) => {
+        if (key !== 'amount') return sums.includes(key) ? this.plainSum(key, row) : this.text(key, row);
+        const { amount, credits, refunds } = spreadAmounts(row);
+        return [amount, credits, refunds].map((one) => (one || 0).toFixed(2));
+      }),
     );
     await this.downloads.makeCVS(header, cells, 'payments_report');
   }
@@ -481,11 +518,11 @@ export class PaymentCentreReportsPage {
   private plainSum(key: string, row: ReportRow): string {
     const sum: Record<string, number | undefined> = isSubTotal(row)
       ? {
-          ...{ amount: row.totalAmount, transFee: row.totalStripeFee, brivelFee: row.totalBrivelFees },
+          ...{ transFee: row.totalStripeFee, brivelFee: row.totalBrivelFees },
           ...{ vatAmount: row.totalVatAmount, netAmount: row.totalClubIncome },
         }
       : {
-          ...{ amount: amountAsked(row), transFee: row.stripeFee, brivelFee: row.brivelFee },
+          ...{ transFee: row.stripeFee, brivelFee: row.brivelFee },
           ...{ vatAmount: row.amountVat, netAmount: row.clubIncome },
         };
     return (sum[key] ?? 0).toFixed(2);
@@ -505,5 +542,4 @@ export class PaymentCentreReportsPage {
 }
 
 const DAY = 86_400_000;
-const TYPE = 'type:';
 const takenByHand = ['CASH', 'BACS', 'POS'];

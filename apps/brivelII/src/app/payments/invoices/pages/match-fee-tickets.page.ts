@@ -53,7 +53,7 @@ export class MatchFeeTicketsPage {
   protected readonly sections = toSignal(this.centre.getCurrentClubSection());
 
   protected readonly ticketType = signal<Report>('matchFee');
-  protected readonly range = signal<DateRange>(lastDays(this.dates, 90));
+  protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
   private isRangeChosen = false;
   protected readonly dateChanges = signal(false);
   private readonly lastSearch = signal<Known<EventFeeSummary[]>>(undefined);

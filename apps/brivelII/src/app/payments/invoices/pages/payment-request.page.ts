@@ -20,6 +20,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type EventPurpose, quickEntries, type QuickEntry, refusalOf } from '../data/quick-entries';
+import { TeamPaymentsService } from '../data/team-payments.service';
 import { QuickLinksService } from '../data/quick-links.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
 
@@ -85,6 +86,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
   private readonly stack = inject(IonNav, { optional: true });
+  private readonly teamPayments = inject(TeamPaymentsService);
 
   /** Goes on at once with what there is to sell. */
   readonly productTarget = input<ProductType>();
@@ -139,6 +141,10 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     }
     if (wish === 'review') {
       await this.close();
+      const { kind } = entry;
+      // Events are listed by team.
+      const isOfTeams = kind === 'matchFee' || kind === 'social' || kind === 'training';
+      if (isOfTeams && this.reviewOf(entry).includes('teamPayments')) return this.teamPayments.loadFees(kind);
       await this.navigation.navigateForward(this.reviewOf(entry));
       return;
     }

@@ -1,6 +1,8 @@
 import { Component, computed, inject, input, numberAttribute, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
@@ -103,15 +105,18 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
 export class TeamPaymentsEventListPage {
   private readonly cps = inject(ClubProductsService);
   private readonly nav = inject(NavController);
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly feeType = input.required<'matchFee' | 'training' | 'social'>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
 
   protected readonly rows = resource({
-    params: () => ({ kind: this.feeType(), team: this.contactLabelId() }),
+    params: () => (this.club().club ? { kind: this.feeType(), team: this.contactLabelId() } : undefined),
     loader: async ({ params: { kind, team } }): Promise<EventFeeSummary[] | false> => {
       const season = await this.cps.getCurrentClubSeason();
-      if (!season || team < 1) return [];
+      // A failure is none of "there is none".
+      if (!season) return (await this.cps.getAllClubSeasons()) && [];
+      if (team < 1) return [];
       if (kind === 'matchFee') return this.cps.managerMatchFeeSummary([team], season.clubSeasonId);
       const type = kind === 'training' ? 'Training' : 'Social';
       return this.cps.getManagerTicketSummary([team], season.clubSeasonId, type);

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, numberAttribute, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -45,7 +46,7 @@ interface Row {
   templateUrl: './team-holders.page.html',
 })
 export class TeamHoldersPage {
-  private readonly clubs = inject(ClubService);
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly cps = inject(ClubProductsService);
   private readonly fees = inject(TeamFeesService);
   private readonly modals = inject(ModalService);
@@ -60,13 +61,13 @@ export class TeamHoldersPage {
   );
   private readonly isForced = signal(false);
   protected readonly loading = resource({
-    params: () => ({ type: this.type(), team: this.contactLabelId() }),
+    params: () => (this.club().club ? { type: this.type(), team: this.contactLabelId() } : undefined),
     loader: ({ params: { type, team } }) =>
       this.fees.fees(team, type === ProductType.Pass ? 'pass' : 'membership', type, this.isForced()),
   });
   /** Until when the team's members have to have a membership; 0 for a team that requires none. */
   protected readonly requiredBy = resource({
-    params: () => (this.feeType() === 'memberships' ? this.contactLabelId() : undefined),
+    params: () => (this.club().club && this.feeType() === 'memberships' ? this.contactLabelId() : undefined),
     loader: async ({ params: team }) => {
       const season = await this.cps.getCurrentClubSeason();
       const required = season && (await this.cps.getSeasonRequiredProducts(season.clubSeasonId));
@@ -76,7 +77,7 @@ export class TeamHoldersPage {
     },
   });
   protected readonly isTeam = computed(() => this.contactLabelId() !== WHOLE_CLUB);
-  protected readonly currency = computed(() => this.clubs.getCurrentClub().currency);
+  protected readonly currency = computed(() => this.club().currency);
   protected readonly isTreasurer = this.teamPayments.isTreasurer;
 
   /** Of passes there are several. */
@@ -103,9 +104,11 @@ export class TeamHoldersPage {
         ...{ contact, invoices: list },
         total: sumOf(list.map((one) => amountAsked(shareOf(one, contact.userAccountId)))),
       });
-      if (held.length && !owed.length) groups.paid.push(row(held));
-      else if (owed.length) groups.outstanding.push(row(owed));
-      else if (this.isTeam()) groups.none.push(row([]));
+      // Of passes somebody may have one and owe for another.
+      if (held.length && (!owed.length || this.feeType() === 'passes')) groups.paid.push(row(held));
+      if (owed.length) groups.outstanding.push(row(owed));
+      if (held.length || owed.length) continue;
+      if (this.isTeam()) groups.none.push(row([]));
     }
     const order: Group[] = ['outstanding', 'none', 'paid'];
     return order

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, type OnInit, output, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ionic } from '@app/shared/ionic';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { ModalService } from '@app/shared/modal.service';
 import { currencySymbol } from '@app/shared/data/texts';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -19,7 +20,7 @@ import {
   newRow,
   rowOf,
 } from '../data/concession-rows';
-import { balanced, type PlanPrices, tidied } from '../data/plan-prices';
+import { balanced, isAmount, type PlanPrices, tidied, typedNumber } from '../data/plan-prices';
 import { ProductFormService } from '../data/product-form.service';
 import { ProductTeamsService } from '../data/product-teams.service';
 import { chooseConcession } from '../products.screens';
@@ -29,7 +30,7 @@ type Price = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'to
 /** The same product for less: for students, for children, for goalkeepers. */
 @Component({
   selector: 'app-concession-rows',
-  imports: [ionic, ExplainComponent, SelectTextDirective, TranslatePipe],
+  imports: [ionic, ExplainComponent, InvalidDirective, SelectTextDirective, TranslatePipe],
   templateUrl: './concession-rows.component.html',
   styleUrls: ['../pages/product-steps.css', './fields.css'],
 })
@@ -75,6 +76,7 @@ export class ConcessionRowsComponent implements OnInit {
   );
   readonly isValid = computed(() => this.rows().every(isRowValid));
   protected readonly isRowValid = isRowValid;
+  protected readonly isAmount = isAmount;
 
   ngOnInit(): void {
     const name = this.selectedConcession();
@@ -92,6 +94,11 @@ export class ConcessionRowsComponent implements OnInit {
 
   protected change(row: ConcessionRow, changes: Partial<ConcessionRow>): void {
     this.rows.update((rows) => rows.map((one) => (one.key === row.key ? { ...one, ...changes } : one)));
+  }
+
+  /** The later payments alone are more than the total. */
+  protected isBelowZero(row: ConcessionRow, field: Price): boolean {
+    return field === 'cost' && this.hasInstalments() && typedNumber(row.cost) < 0;
   }
 
   protected typePrice(row: ConcessionRow, field: Price, text: string | null | undefined): void {

@@ -15,6 +15,7 @@ import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { GoCardlessService } from '@app/payments/accounts/data/go-cardless.service';
 import { StripeAccountService } from '@app/payments/accounts/data/stripe-account.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { currencySymbol } from '@app/shared/data/texts';
@@ -55,6 +56,7 @@ type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 't
   styleUrls: ['../pages/product-steps.css', './fields.css'],
 })
 export class PaymentFieldsComponent {
+  private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly cards = inject(StripeAccountService);
   private readonly dates = inject(DateTimeService);
@@ -215,6 +217,8 @@ export class PaymentFieldsComponent {
   protected updateTotals(changed: keyof PlanPrices | 'count'): void {
     const form = this.paymentDetailForm();
     form.patchValue(balanced(form.getRawValue(), this.count(), changed));
+    // A field that nobody has touched says nothing about what is wrong.
+    if (this.isBelowZero()) form.controls.cost.markAsTouched();
     const days = this.fixedInstalmentDates();
     if (days && days.length !== this.count()) this.fixedInstalmentDates.set(fitted(days, this.count()));
   }
@@ -231,6 +235,22 @@ export class PaymentFieldsComponent {
     if (right === control.value) return;
     control.setValue(right);
     if (this.selectedPayment() > 1) this.updateTotals(field === 'totalCost' ? 'totalCost' : 'cost');
+  }
+
+  /** The later payments alone are more than the total. */
+  protected isBelowZero(): boolean {
+    return this.selectedPayment() > 1 && typedNumber(this.values().cost) < 0;
+  }
+
+  /** Whoever pays all with the first instalment is rarely meant to. */
+  async agreesToFreeRest(): Promise<boolean> {
+    const { cost, instalmentCost } = this.values();
+    if (this.selectedPayment() < 2 || !(toAmount(cost) > 0) || toAmount(instalmentCost) > 0) return true;
+    return this.alerts.confirm(
+      'productEditor.freeRest.header',
+      'productEditor.freeRest.message',
+      'productEditor.freeRest.yes',
+    );
   }
 
   /** The given product with all that stands here. */

@@ -36,7 +36,13 @@ export const toAmount = (text: string | null | undefined): number =>
   Number(inForm(isAmount(text) ? typedNumber(text) : 0));
 
 /** Whoever changes the total changes the first payment with it; every other change makes another total. */
-export function balanced(prices: PlanPrices, instalmentCount: number, changed: keyof PlanPrices | 'count') {
+export function balanced(
+  prices: PlanPrices,
+  instalmentCount: number,
+  changed: keyof PlanPrices | 'count',
+): Partial<PlanPrices> {
+  // What is no number yet says nothing about the others.
+  if (changed !== 'count' && !Number.isFinite(typedNumber(prices[changed]))) return {};
   const later = (instalmentCount - 1) * (typedNumber(prices.instalmentCost) || 0);
   if (changed === 'totalCost') return { cost: inForm(typedNumber(prices.totalCost) - later) };
   return { totalCost: inForm(typedNumber(prices.cost) + later) };

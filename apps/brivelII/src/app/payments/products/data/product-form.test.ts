@@ -37,6 +37,7 @@ it.each([
 it('makes a total of the payments', () => {
   const prices = { cost: '25', instalmentCost: '12', totalCost: '0' };
   expect(balanced(prices, 3, 'instalmentCost')).toEqual({ totalCost: '49.00' });
+  for (const totalCost of ['', 'x']) expect(balanced({ ...prices, totalCost }, 3, 'totalCost')).toEqual({});
   expect([tidied('10.125'), tidied('1.005'), tidied('7,5'), tidied('x')]).toEqual([
     '10.13',
     '1.00',

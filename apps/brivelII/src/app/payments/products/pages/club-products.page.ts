@@ -8,7 +8,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
@@ -72,6 +74,8 @@ export class ClubProductsPage {
   private readonly pgs = inject(ProductGroupService);
   private readonly seasons = inject(SeasonSettingsService);
   private readonly resolution = inject(ResolutionService);
+  protected readonly rights = inject(RightsService).rights;
+  private readonly toasts = inject(ToastService);
   private readonly xero = inject(XeroApiService);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -118,7 +122,7 @@ export class ClubProductsPage {
   });
   /** Clubs that take payments later know it already. */
   protected readonly showsDeferred = computed(
-    () => !this.noProducts() && this.seen() === false && !this.isHidden(),
+    () => !this.noProducts() && this.rights().editsProducts && this.seen() === false && !this.isHidden(),
   );
 
   constructor() {
@@ -184,6 +188,7 @@ export class ClubProductsPage {
   }
 
   protected async openProduct(id: number | string): Promise<void> {
+    if (!this.rights().editsProducts) return this.toasts.presentToast('clubProducts.onlyAdmins');
     await this.navigation.navigateForward(`${this.base()}/manage-product/${id}`);
   }
 
@@ -209,7 +214,10 @@ export class ClubProductsPage {
   protected async seasonOptions(event: Event): Promise<void> {
     const seasons = await this.cps.getAllClubSeasons();
     if (!seasons) return;
-    const inputs = { seasonCount: seasons.length, showDeferred: !this.noProducts() };
+    const inputs = {
+      seasonCount: seasons.length,
+      showDeferred: !this.noProducts() && this.rights().editsProducts,
+    };
     const choice = await this.modals.open(productOptions, inputs, { at: event });
     const current = this.currentSeason();
     if (choice === 'createNewSeason') await this.createSeason();

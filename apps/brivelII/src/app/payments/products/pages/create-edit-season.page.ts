@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -99,7 +99,15 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
 
   readonly clubSeason = input<ClubSeason>();
 
-  protected readonly season = linkedSignal<ClubSeason>(() => this.clubSeason() ?? this.nextYear());
+  private readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ remembered: true }) });
+  private readonly latestEnd = computed(() => {
+    const seasons = (this.seasons.hasValue() && this.seasons.value()) || [];
+    return Math.max(0, ...seasons.map(({ endTimestamp }) => endTimestamp));
+  });
+
+  protected readonly season = linkedSignal<ClubSeason>(
+    () => this.clubSeason() ?? this.nextYear(this.latestEnd()),
+  );
   protected readonly isNew = computed(() => !(this.season().clubSeasonId > 0));
   protected readonly hasTitle = computed(() => this.isNew() || !!this.season().title.trim());
   protected readonly isInOrder = computed(() => {
@@ -143,11 +151,12 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     if (!isSure) this.change({ live: false });
   }
 
-  /** Most clubs begin in the autumn. */
-  private nextYear(): ClubSeason {
+  /** After the latest season, and without one in the autumn, as most clubs. */
+  private nextYear(latestEnd: number): ClubSeason {
     const now = this.dates.getLocal();
     const start = now.set({ month: 8, day: 1 }).startOf('day');
-    const first = now.month < 5 ? start.minus({ years: 1 }) : start;
+    const usual = now.month < 5 ? start.minus({ years: 1 }) : start;
+    const first = latestEnd > 0 ? this.dates.fromMillis(latestEnd).plus({ days: 1 }).startOf('day') : usual;
     return {
       ...{ clubSeasonId: -1, title: '', description: '', live: false, archived: -1 },
       startTimestamp: first.toMillis(),

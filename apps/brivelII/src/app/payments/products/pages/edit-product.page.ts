@@ -102,6 +102,7 @@ export class EditProductPage {
   );
 
   protected readonly save = new Task(async () => {
+    if (!(await this.payment()?.agreesToFreeRest())) return;
     const product = this.merged();
     const saved = product && (await this.editing.save(product, this.loaded()?.stored));
     if (!saved) return;

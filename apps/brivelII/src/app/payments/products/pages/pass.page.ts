@@ -1,5 +1,7 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ClubService } from '@app/session/data/club.service';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassDetailsComponent } from '../components/pass-details.component';
@@ -31,10 +33,12 @@ import { ClubProductsService } from '../data/club-products.service';
 export class PassPage {
   private readonly cps = inject(ClubProductsService);
 
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
   readonly stripeProductId = input.required<string>();
 
   protected readonly found = resource({
-    params: this.stripeProductId,
+    params: () => (this.club().club ? this.stripeProductId() : undefined),
     loader: ({ params: id }) => this.cps.getStripeProduct([Number(id)]),
   });
   protected readonly pass = computed(() => (this.found.hasValue() ? this.found.value()[0] : undefined));

@@ -30,6 +30,7 @@ export class ProductPaymentDetailsComponent {
   protected readonly fields = viewChild.required(PaymentFieldsComponent);
 
   protected async savePaymentDetails(): Promise<void> {
+    if (!(await this.fields().agreesToFreeRest())) return;
     const product = this.forms.fullProduct.value;
     if (product && this.fields().isValid()) this.forms.fullProduct.next(this.fields().priced(product));
     await this.back();
