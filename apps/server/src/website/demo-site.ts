@@ -98,7 +98,7 @@ function pagesOf(teamIds: number[], locations: number[]): Written[] {
         showSponsors: false,
         showNews: true,
         infoText:
-          '<p><strong>How to join</strong></p><ol><li><span><b>Come to training</b>Juniors on Tuesday at 5.30 pm, women on Wednesday at 7 pm, men on Thursday at 7 pm.</span></li><li><span><b>Play three times for free</b>Bring boots and something to drink. We have the balls, and bibs in all sizes.</span></li><li><span><b>Stay</b>Register in two minutes: juniors pay £9 a month, adults £14. Ask us if that is difficult.</span></li></ol>',
+          '<p><strong>How to join</strong></p><ol><li><span><b>Come to training</b> Juniors on Tuesday at 5.30 pm, women on Wednesday at 7 pm, men on Thursday at 7 pm.</span></li><li><span><b>Play three times for free</b> Bring boots and something to drink. We have the balls, and bibs in all sizes.</span></li><li><span><b>Stay</b> Register in two minutes: juniors pay £9 a month, adults £14. Ask us if that is difficult.</span></li></ol>',
         showInfoText: true,
         showContactUs: true,
         showFindUs: true,

@@ -21,6 +21,7 @@ import type {
 import type { BehaviorSubject } from 'rxjs';
 import type { BlockType } from './data/blocks';
 import type { ReaderItem } from './data/content-reader.service';
+import type { HomeSections } from './data/home-page';
 import type { LinkTarget } from './data/link-target';
 import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
@@ -88,6 +89,14 @@ export const menuSettings: Modal<{ horizontal: boolean }, boolean> = () =>
 /** Writes the text of a page, and saves it. Closes with whether anything was changed. */
 export const pageEditor: Modal<{ webPage: SitePage }, boolean> = () =>
   import('./pages/page-editor.page').then((m) => m.DiyLayoutOnePage);
+
+/** Arranges the first page of the site, and saves it. Closes with whether anything was changed. */
+export const homeEditor: Modal<{ page: SitePage; club: ClubRecord }, boolean> = () =>
+  import('./pages/website-home-editor.page').then((m) => m.WebsiteHomeEditorPage);
+
+/** Chooses whose matches stand on the first page. */
+export const homeSections: Modal<{ sections: HomeSections }, HomeSections> = () =>
+  import('./pages/home-sections.page').then((m) => m.HomeSectionsPage);
 
 /** Chooses what is added to a page. */
 export const addContent: Modal<

@@ -25,34 +25,58 @@ function askForParts(within) {
   }
 }
 
+/** The page that is drawn next, out of sight until all its parts are there. */
+let next;
+
 function showPage({ html }) {
   const page = parse(html);
   drawn++;
   missing = new Map();
+  const scripts = [...page.querySelectorAll('script')];
+  for (const script of scripts) script.remove();
+  waiting = scripts.map(({ src }) => src).filter((src) => src.startsWith(folder));
+  next = page;
+  askForParts(page.body);
+  runScripts();
+}
+
+function takeOver() {
+  if (!next) return;
+  const page = next;
+  next = undefined;
+  // A page that was in sight is drawn again where the person was.
+  const top = overlay.hidden ? scrollY : 0;
   document.documentElement.className = page.documentElement.className;
   document.title = page.title;
   for (const old of document.head.querySelectorAll('style, meta[name$="-player"]')) old.remove();
   document.head.append(...page.head.querySelectorAll('style, meta[name$="-player"]'));
-  const scripts = [...page.querySelectorAll('script')];
-  for (const script of scripts) script.remove();
   document.body.className = page.body.className;
   document.body.replaceChildren(...page.body.childNodes, overlay);
-  scrollTo(0, 0);
-  waiting = scripts.map(({ src }) => src).filter((src) => src.startsWith(folder));
-  askForParts(document.body);
-  runScripts();
+  scrollTo(0, top);
 }
 
 /** The page's own scripts run once all of it is there. */
 let waiting = [];
 async function runScripts() {
   if (missing.size) return;
+  takeOver();
   const turn = drawn;
   const sources = [...new Set([...waiting, `${folder}site.js`])];
   waiting = [];
   // Each page runs them anew.
   await Promise.allSettled(sources.map((source) => import(`${source}?page=${turn}`)));
-  if (turn === drawn) say('doneScripts');
+  if (turn !== drawn) return;
+  say('doneScripts');
+  light();
+}
+
+/** The part of the page that the app's settings are about. */
+let lit = '';
+function light() {
+  for (const part of document.querySelectorAll('[data-lit]')) delete part.dataset.lit;
+  const parts = lit ? [...document.querySelectorAll(lit)] : [];
+  for (const part of parts) part.dataset.lit = '';
+  parts[0]?.scrollIntoView({ block: 'center' });
 }
 
 function showPart({ path, html }) {
@@ -76,10 +100,14 @@ function fill(place, html) {
 
 addEventListener('message', ({ source, data }) => {
   if (source !== parent || typeof data !== 'string') return;
-  const { overlay: isCovered, ready, page, part } = JSON.parse(data);
+  const { overlay: isCovered, ready, page, part, lit: nowLit } = JSON.parse(data);
   if (isCovered) overlay.hidden = false;
   if (page) showPage(page);
   if (part) showPart(part);
+  if (nowLit !== undefined) {
+    lit = nowLit;
+    light();
+  }
   if (ready) {
     overlay.hidden = true;
     say('overlayHidden');

@@ -106,6 +106,13 @@ const tools = [
       padding-block-start: var(--space-4);
       outline: 0;
     }
+    .editor ::ng-deep :is(ol, ul) {
+      padding-inline-start: 1.5em;
+      list-style: disc;
+    }
+    .editor ::ng-deep ol {
+      list-style: decimal;
+    }
   `,
   host: { class: 'card' },
 })

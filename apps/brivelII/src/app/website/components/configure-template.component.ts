@@ -4,9 +4,9 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import type { EventVenue } from '@common/wire/events';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { venueLabel } from '../data/home-page';
 
 /** What a calendar, a contact page or an index of news needs to know. */
 @Component({
@@ -93,7 +93,5 @@ export class ConfigureTemplateComponent {
     this.change({ locations: this.data().locations?.filter((_, at) => at !== row) });
   }
 
-  protected nameOf({ venueName, address1, city, postCode }: EventVenue): string {
-    return [venueName, address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
-  }
+  protected readonly nameOf = venueLabel;
 }

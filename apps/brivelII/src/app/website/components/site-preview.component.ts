@@ -51,6 +51,8 @@ export class SitePreviewComponent {
   /** A new one draws the page again. */
   readonly dt = input('');
   readonly shape = input<'desktop' | 'phone'>('desktop');
+  /** Selector of the part that stands out, and comes into sight. */
+  readonly lit = input('');
   /** The visitor followed a link to another page of the site. */
   readonly followed = output<string>();
 
@@ -59,6 +61,7 @@ export class SitePreviewComponent {
   private readonly previewReady = signal(false);
   /** Nothing was shown since the page was asked for. */
   private noPreview = true;
+  private inSight = '';
   /** What the frame has of the parts that it asked for. */
   private readonly partialsSent = new Map<string, string>();
 
@@ -72,6 +75,10 @@ export class SitePreviewComponent {
       this.dt();
       const page = this.page();
       if (page && this.previewReady()) void this.show(page);
+    });
+    effect(() => {
+      const lit = this.lit();
+      if (this.previewReady()) this.send({ lit });
     });
     this.renderService.currentRenderTarget.pipe(takeUntilDestroyed()).subscribe((target) => {
       if (target && this.previewReady()) this.send({ page: { html: target.htmlData } });
@@ -116,7 +123,9 @@ export class SitePreviewComponent {
     this.noPreview = true;
     this.failed.set('');
     this.partialsSent.clear();
-    this.send({ overlay: 'true' });
+    // The same page stays in sight while it is drawn again.
+    if (page !== this.inSight || pageOffset !== undefined) this.send({ overlay: 'true' });
+    this.inSight = page;
     await this.renderService.render('', 'PREVIEW');
     try {
       await this.renderService.render(page, 'PREVIEW', pageOffset);

@@ -10,13 +10,16 @@ export class DelayedSave {
   private running?: { version: number; done: Promise<void> };
 
   /** `save` answers whether it was done. */
-  constructor(private readonly save: () => Promise<boolean>) {}
+  constructor(
+    private readonly save: () => Promise<boolean>,
+    private readonly waits = WAITS,
+  ) {}
 
   later(): void {
     this.version++;
     this.pending.set(true);
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.now(), WAITS);
+    this.timer = setTimeout(() => void this.now(), this.waits);
   }
 
   async now(): Promise<void> {

@@ -14,7 +14,7 @@ import { SitePreviewComponent } from '../components/site-preview.component';
 import { PublishService } from '../data/publish.service';
 import { plainAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
-import { createPage, reelItem } from '../website.screens';
+import { createPage, homeEditor, reelItem } from '../website.screens';
 
 /** A page of the site as visitors will see it, before anybody publishes it. */
 @Component({
@@ -77,6 +77,14 @@ export class WebsitePreviewPage {
   protected async edit(): Promise<void> {
     const pageData = this.record();
     if (!pageData) return;
+    if (pageData.template === 'home') {
+      await this.modals.open(
+        homeEditor,
+        { page: pageData, club: this.club() },
+        { id: 'home-editor', cssClass: 'diy-page' },
+      );
+      return;
+    }
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { pageData, currentClub: this.club() }, look);
     if (page) this.currentPage.set(page.url);

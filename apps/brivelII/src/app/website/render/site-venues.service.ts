@@ -4,7 +4,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { arranged } from './home-settings';
+import { arranged, homeVenue } from '../data/home-page';
 import { unread } from './loaded';
 
 /** A place where the club plays, with the address of its map. */
@@ -23,9 +23,7 @@ export class SiteVenuesService {
     if (!isNew && !data.locations?.length) return [];
     const known = await this.events.getEventFixtureAddresses();
     if (!known) throw unread('The venues');
-    const home = isNew
-      ? known.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1)
-      : undefined;
+    const home = isNew ? homeVenue(known) : undefined;
     const ids = isNew ? (home ? [home.addressId] : []) : (data.locations ?? []);
     return ids.flatMap((id) => {
       const venue = known.find(({ addressId }) => addressId === id);

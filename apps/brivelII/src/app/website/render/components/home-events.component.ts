@@ -5,10 +5,10 @@ import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
+import { arranged, everySection } from '../../data/home-page';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { linkAddress } from '../site-address';
-import { arranged } from '../home-settings';
 import { SitePartComponent } from '../site-component';
 import { hasEventPages, SiteEventsService } from '../site-events.service';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
@@ -115,7 +115,7 @@ export class HomeEventsComponent extends SitePartComponent {
     this.home.set(home);
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const found: Section[] = [];
-    const sections = (home && arranged(home).fixturesResults?.sections) ?? allSections(labels);
+    const sections = (home && arranged(home).fixturesResults?.sections) ?? everySection(labels);
     for (const { sectionContactLabelId, teamContactLabelIds } of sections) {
       const contactLabel = labels.find(({ contactLabelId }) => contactLabelId === sectionContactLabelId);
       if (!contactLabel || !isLive(contactLabel) || !isCurrent(contactLabel) || !teamContactLabelIds.length)
@@ -136,17 +136,4 @@ export class HomeEventsComponent extends SitePartComponent {
       return { event, team: team?.name ?? '', sportCodeId };
     });
   }
-}
-
-/** For a first page that nobody has arranged yet. */
-function allSections(labels: readonly ContactLabel[]) {
-  const live = labels.filter((label) => isLive(label) && isCurrent(label));
-  return live
-    .filter(({ displayAddressBook }) => displayAddressBook)
-    .map(({ contactLabelId }) => ({
-      sectionContactLabelId: contactLabelId,
-      teamContactLabelIds: live
-        .filter((team) => team.displayTeam && team.parentSectionContactLabelId === contactLabelId)
-        .map((team) => team.contactLabelId),
-    }));
 }

@@ -1,12 +1,12 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { EmailService } from '@app/shared/data/email.service';
+import { arranged, type HomePageData } from '../../data/home-page';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { linkAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
 import { SiteFeedComponent } from '../site-feed.component';
-import { arranged } from '../home-settings';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { messageScripts, siteContacts, SiteMessageFormComponent } from '../site-message-form.component';
@@ -14,23 +14,6 @@ import { siteScript } from '../site-shell';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
 import { include } from '../template-tags';
-
-/** What the webmaster switched on for the first page. */
-interface HomePageData {
-  showSponsors?: boolean;
-  showNews?: boolean;
-  infoText?: string;
-  showInfoText?: boolean;
-  showContactUs?: boolean;
-  showFindUs?: boolean;
-  showTwitter?: boolean;
-  feedChoice?: string;
-  twitterHandle?: string;
-  instagramHandle?: string;
-  instaCards?: boolean;
-  instaCardsHandle?: string;
-  instaCardsCode?: string;
-}
 
 /** The first page: who we are, what is on, and how to find and reach us. */
 @Component({
@@ -134,7 +117,7 @@ export class HomePageComponent extends SitePageComponent {
   };
   protected readonly data = computed((): HomePageData => {
     const data = arranged(this.page());
-    if (data.fixturesResults) return data as HomePageData;
+    if (data.fixturesResults) return data;
     // Until the webmaster arranges it, the page shows what the club has.
     const showContactUs = siteContacts(this.club()).length > 0;
     return { showSponsors: false, showFindUs: true, showContactUs, ...data };

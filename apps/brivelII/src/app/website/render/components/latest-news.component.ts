@@ -1,5 +1,9 @@
 import { Component, computed, inject, signal } from '@angular/core';
+import type { HomePageData } from '../../data/home-page';
+import { isWebAddress } from '../../data/site-links';
 import { WebDataService, type NewsListItem } from '../../data/web-data.service';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
 import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { NewsCardComponent } from '../news-card.component';
@@ -41,17 +45,25 @@ import { NewsCardComponent } from '../news-card.component';
   `,
 })
 export class LatestNewsComponent extends SitePartComponent {
+  private readonly pages = inject(WebPagesService);
   private readonly webDataService = inject(WebDataService);
 
   protected readonly isHome = computed(() => this.path().includes('latestHomeNews'));
   protected readonly news = signal<NewsListItem[]>([]);
+  /** The first page may lead elsewhere. */
+  private readonly newsUrl = signal('');
   protected readonly all = computed(() => {
     const { mainNewsPage } = this.siteSettings();
-    return mainNewsPage && pageAddress(mainNewsPage);
+    const page = (this.isHome() && this.newsUrl()) || mainNewsPage;
+    return page && (isWebAddress(page) ? page : pageAddress(page));
   });
 
   override async gather(): Promise<void> {
     const news = await this.webDataService.latestNews(this.siteSettings());
     this.news.set(news.slice(0, this.isHome() ? 3 : 4));
+    if (!this.isHome()) return;
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;
+    this.newsUrl.set(home?.newsUrl ?? '');
   }
 }

@@ -1,0 +1,97 @@
+import { afterRenderEffect, Component, ElementRef, inject, input, model, output } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** A part of the first page: what it shows in a line, a switch, and below them its settings while it is open. */
+@Component({
+  selector: 'app-home-part',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <div class="top">
+      <button type="button" [attr.aria-expanded]="open()" (click)="opened.emit()">
+        <b>{{ heading() | translate }}</b>
+        <span class="soft clip">{{ isOn() === false ? ('website.home.off' | translate) : summary() }}</span>
+      </button>
+      @if (isOn() !== undefined) {
+        <ion-toggle
+          [checked]="isOn()"
+          [attr.aria-label]="'website.home.show' | translate: { part: heading() | translate }"
+          (ionChange)="isOn.set($event.detail.checked)"
+        />
+      }
+      <ion-icon
+        size="small"
+        aria-hidden="true"
+        [name]="open() ? 'chevron-up' : 'chevron-down'"
+        (click)="opened.emit()"
+      />
+    </div>
+    @if (open()) {
+      <div class="inside"><ng-content /></div>
+    }
+  `,
+  styles: `
+    :host {
+      scroll-margin: var(--space-4);
+      padding: 0;
+    }
+    :host(.lit) {
+      box-shadow: 0 0 0 2.5px var(--first-text);
+    }
+    .top {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      padding-inline-end: var(--space-4);
+    }
+    button {
+      flex: 1;
+      min-inline-size: 0;
+      padding: var(--space-3) 0 var(--space-3) var(--space-4);
+      border-radius: var(--radius-card);
+      text-align: start;
+    }
+    b,
+    button span {
+      display: block;
+    }
+    b {
+      font: var(--text-name);
+    }
+    button span::first-letter {
+      text-transform: uppercase;
+    }
+    .top > ion-icon {
+      color: var(--ink-soft);
+      cursor: pointer;
+    }
+    ion-toggle {
+      flex: none;
+    }
+    .inside {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+      padding: var(--space-4);
+      border-block-start: 1px solid var(--line);
+    }
+  `,
+  host: { class: 'card', '[class.lit]': 'open()' },
+})
+export class HomePartComponent {
+  /** Key of its name. */
+  readonly heading = input.required<string>();
+  readonly summary = input('');
+  /** Without it the part is always there. */
+  readonly isOn = model<boolean | undefined>(undefined);
+  readonly open = input(false);
+  readonly opened = output();
+
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    afterRenderEffect(() => {
+      if (this.open()) element.scrollIntoView({ block: 'nearest' });
+    });
+  }
+}

@@ -1,0 +1,79 @@
+import { isCurrent, isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventVenue } from '@common/wire/events';
+import type { SitePage, SitePageData } from '@common/wire/website';
+
+export type HomeSections = NonNullable<SitePageData['fixturesResults']>['sections'];
+
+/** What the webmaster switched on for the first page. */
+export interface HomePageData extends SitePageData {
+  showSponsors?: boolean;
+  showNews?: boolean;
+  /** Where the link beside the news leads. */
+  newsUrl?: string;
+  infoText?: string;
+  showInfoText?: boolean;
+  showContactUs?: boolean;
+  showFindUs?: boolean;
+  showTwitter?: boolean;
+  /** Empty means Twitter. */
+  feedChoice?: 'twitter' | 'instagram' | '';
+  twitterHandle?: string;
+  instagramHandle?: string;
+  instaCards?: boolean;
+  instaCardsHandle?: string;
+  instaCardsCode?: string;
+}
+
+/** What the webmaster arranged on a page. Before it was saved once, nobody decided on anything. */
+export const arranged = ({ sitesPageId, data }: SitePage): HomePageData => (sitesPageId > 0 ? data : {});
+
+const isThere = (label: ContactLabel) => isLive(label) && isCurrent(label);
+
+export const liveSections = (labels: readonly ContactLabel[]) =>
+  labels.filter((label) => label.displayAddressBook && isThere(label));
+
+export const liveTeams = (labels: readonly ContactLabel[], sectionId: number) =>
+  labels.filter(
+    (label) => label.displayTeam && label.parentSectionContactLabelId === sectionId && isThere(label),
+  );
+
+/** All of the club's matches: what the page shows until somebody chooses. */
+export const everySection = (labels: readonly ContactLabel[]): HomeSections =>
+  liveSections(labels).map(({ contactLabelId }) => ({
+    sectionContactLabelId: contactLabelId,
+    teamContactLabelIds: liveTeams(labels, contactLabelId).map((team) => team.contactLabelId),
+  }));
+
+/** Whether the website shows a page of the team to everybody. */
+export const isPublicTeam = ({ sitesData }: ContactLabel) => !!sitesData?.public;
+
+/** Where the club plays: for a page that nobody has arranged. */
+export const homeVenue = (venues: readonly EventVenue[]) =>
+  venues.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1);
+
+export const venueLabel = ({ venueName, address1, city, postCode }: EventVenue) =>
+  [venueName, address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+
+/** The settings that the editor begins with; those of a page that was arranged before stay as they are. */
+export function beginning(
+  page: SitePage,
+  labels: readonly ContactLabel[],
+  venues: readonly EventVenue[],
+  hasContacts: boolean,
+): HomePageData & Required<Pick<HomePageData, 'fixturesResults'>> {
+  const data = arranged(page);
+  const { fixturesResults, showNews = true } = data;
+  if (fixturesResults) return { ...data, fixturesResults, showNews };
+  const home = homeVenue(venues);
+  return {
+    ...{ showSponsors: true, showInfoText: true, showFindUs: true, showTwitter: true },
+    ...{ infoText: '', newsUrl: '', twitterHandle: '', instagramHandle: '', feedChoice: '' as const },
+    // A form that nobody reads helps no visitor.
+    showContactUs: hasContacts,
+    locations: home ? [home.addressId] : [],
+    ...data,
+    showNews,
+    fixturesResults: { show: true, sections: everySection(labels), calendarUrl: '' },
+  };
+}

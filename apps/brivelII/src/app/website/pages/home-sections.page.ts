@@ -1,0 +1,193 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../data/home-page';
+
+/** Whose fixtures and results stand on the first page of the website. */
+@Component({
+  selector: 'app-home-sections',
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title
+          ><h1>{{ 'website.home.sections' | translate }}</h1></ion-title
+        >
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p class="soft">{{ 'website.home.sectionsMore' | translate }}</p>
+      @for (row of rows(); track row.section.contactLabelId) {
+        @let id = row.section.contactLabelId;
+        @let isOpen = openId() === id;
+        <div class="card list">
+          <div class="line">
+            <button type="button" [attr.aria-expanded]="isOpen" (click)="showSectionItems(id)">
+              <app-contact-label-icon [contactLabel]="row.section" />
+              <b class="clip">{{ row.section.name }}</b>
+              <ion-icon size="small" [name]="isOpen ? 'chevron-up' : 'chevron-down'" />
+            </button>
+            <ion-toggle
+              [checked]="sectionIds().has(id)"
+              [attr.aria-label]="row.section.name"
+              (ionChange)="toggleSection(row.section, $event.detail.checked)"
+            />
+          </div>
+          @if (isOpen) {
+            @for (team of row.teams; track team.contactLabelId) {
+              <div class="line team">
+                <app-contact-label-icon [contactLabel]="team" />
+                <span>
+                  <b class="clip">{{ team.name }}</b>
+                  <span class="soft">{{
+                    (isPublic(team) ? 'website.home.public' : 'website.home.notPublic') | translate
+                  }}</span>
+                </span>
+                <ion-toggle
+                  [checked]="teamIds().has(team.contactLabelId)"
+                  [attr.aria-label]="team.name"
+                  (ionChange)="togglePublic(team, $event.detail.checked)"
+                />
+              </div>
+            } @empty {
+              <p class="soft line">{{ 'website.home.noTeamsYet' | translate }}</p>
+            }
+          }
+        </div>
+      } @empty {
+        @if (labels()) {
+          <p>{{ 'website.home.noSectionsYet' | translate }}</p>
+        } @else {
+          <div class="card" aria-busy="true"><ion-skeleton-text /></div>
+        }
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <div class="actions">
+          <ion-button [disabled]="!labels()" (click)="submitDetails()">{{
+            'website.saveChanges' | translate
+          }}</ion-button>
+        </div>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    .line {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      min-block-size: 64px;
+      padding-inline: var(--space-4);
+    }
+    .team {
+      background: var(--page);
+    }
+    .line > button,
+    .line > span {
+      flex: 1;
+      min-inline-size: 0;
+    }
+    .line > button {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      min-block-size: 64px;
+      text-align: start;
+    }
+    .line > button b {
+      flex: 1;
+    }
+    ion-toggle {
+      flex: none;
+    }
+  `,
+})
+export class HomeSectionsPage extends ModalScreen<HomeSections> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+
+  readonly sections = input.required<HomeSections>();
+
+  protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly rows = computed(() => {
+    const labels = this.labels() ?? [];
+    return liveSections(labels).map((section) => ({
+      section,
+      teams: liveTeams(labels, section.contactLabelId),
+    }));
+  });
+  protected readonly sectionIds = linkedSignal<ReadonlySet<number>>(
+    () => new Set(this.sections().map(({ sectionContactLabelId }) => sectionContactLabelId)),
+  );
+  protected readonly teamIds = linkedSignal<ReadonlySet<number>>(
+    () => new Set(this.sections().flatMap(({ teamContactLabelIds }) => teamContactLabelIds)),
+  );
+  protected readonly openId = signal(0);
+  protected readonly isPublic = isPublicTeam;
+
+  constructor() {
+    super();
+  }
+
+  protected showSectionItems(id: number): void {
+    this.openId.update((open) => (open === id ? 0 : id));
+  }
+
+  /** A section without teams shows nothing, so they come into sight. */
+  protected toggleSection({ contactLabelId }: ContactLabel, isOn: boolean): void {
+    this.sectionIds.update((ids) => withId(ids, contactLabelId, isOn));
+    const { teams = [] } = this.rows().find(({ section }) => section.contactLabelId === contactLabelId) ?? {};
+    if (isOn && !teams.some((team) => this.teamIds().has(team.contactLabelId))) {
+      this.openId.set(contactLabelId);
+    }
+  }
+
+  protected async togglePublic(team: ContactLabel, isOn: boolean): Promise<void> {
+    const { contactLabelId, name, parentSectionContactLabelId } = team;
+    this.teamIds.update((ids) => withId(ids, contactLabelId, isOn));
+    if (!isOn) return;
+    if (!isPublicTeam(team)) {
+      const message = this.language.text('website.home.notPublicSure', { name: escapeMarkup(name) });
+      if (!(await this.alerts.confirm('website.home.notPublicHeader', message))) {
+        this.teamIds.update((ids) => withId(ids, contactLabelId, false));
+        return;
+      }
+    }
+    this.sectionIds.update((ids) => withId(ids, parentSectionContactLabelId, true));
+  }
+
+  protected async submitDetails(): Promise<void> {
+    await this.close(
+      this.rows()
+        .filter(({ section }) => this.sectionIds().has(section.contactLabelId))
+        .map(({ section, teams }) => ({
+          sectionContactLabelId: section.contactLabelId,
+          teamContactLabelIds: teams
+            .map(({ contactLabelId }) => contactLabelId)
+            .filter((id) => this.teamIds().has(id)),
+        })),
+    );
+  }
+}
+
+function withId(ids: ReadonlySet<number>, id: number, isIn: boolean): ReadonlySet<number> {
+  const others = new Set(ids);
+  if (isIn) others.add(id);
+  else others.delete(id);
+  return others;
+}

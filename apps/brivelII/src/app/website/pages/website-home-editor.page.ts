@@ -1,0 +1,409 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  moveItemInArray,
+} from '@angular/cdk/drag-drop';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  inject,
+  Injector,
+  input,
+  type OnDestroy,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RichTextComponent } from '@app/shared/components/rich-text.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { EventVenue } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import type { ReelLayout, SitePage, SiteSettings } from '@common/wire/website';
+import { TranslatePipe } from '@ngx-translate/core';
+import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { HomePartComponent } from '../components/home-part.component';
+import { SitePreviewComponent } from '../components/site-preview.component';
+import { DelayedSave } from '../data/delayed-save';
+import {
+  arranged,
+  beginning,
+  type HomePageData,
+  liveSections,
+  liveTeams,
+  venueLabel,
+} from '../data/home-page';
+import { isSound, type LinkTarget } from '../data/link-target';
+import { mergeChanges } from '../data/merge-changes';
+import { isWebAddress } from '../data/site-links';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { WebMenuService } from '../data/web-menu.service';
+import { WebPagesService } from '../data/web-pages.service';
+import { siteContacts } from '../render/site-message-form.component';
+import { homeSections } from '../website.screens';
+
+/** Short, so that the page beside the settings follows. */
+const FOLLOWS = 1200;
+
+const parts = {
+  title: '',
+  reel: 'site-part[path$="promoFeed.ejs"] > *',
+  matches: '.section:has(site-part[path$="homeUpcoming.ejs"])',
+  news: 'site-part[path$="latestHomeNews.ejs"] > *',
+  information: '.info-text',
+  contact: 'div:has(> app-site-message-form), .contact-form',
+  findUs: '.venue',
+  feed: '.feed',
+  sponsors: 'site-part[path$="headlineSponsors.ejs"] > *',
+};
+type Part = keyof typeof parts;
+
+/** What the first page of the club's website shows, beside the page itself. It saves by itself. */
+@Component({
+  selector: 'app-website-home-editor',
+  imports: [
+    ionic,
+    AdvanceSelectOptionComponent,
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    HomePartComponent,
+    RichTextComponent,
+    SitePreviewComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './website-home-editor.page.html',
+  styleUrl: './website-home-editor.page.css',
+})
+export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnInit, OnDestroy {
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly info = inject(MoreInfoService);
+  private readonly injector = inject(Injector);
+  private readonly labelService = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly menu = inject(WebMenuService);
+  private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly settings = inject(SiteSettingsService);
+  private readonly sitePages = inject(WebPagesService);
+
+  readonly page = input.required<SitePage>();
+  readonly club = input.required<ClubRecord>();
+
+  private readonly infoField = viewChild(RichTextComponent);
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  private readonly labels = toSignal(this.labelService.currentContactLabels);
+  private readonly stored = toSignal(this.settings.getViewSiteSettings());
+
+  /** The page as the person has it, once all that it names is known. */
+  protected readonly record = signal<SitePage | undefined>(undefined);
+  protected readonly data = computed((): HomePageData => this.record()?.data ?? {});
+  /** As the server had it last: what others change meanwhile stays. */
+  private before?: SitePage;
+  private changed = false;
+
+  private readonly pageSaver: DelayedSave = new DelayedSave(() => this.savePage(), FOLLOWS);
+  private readonly settingsSaver: DelayedSave = new DelayedSave(() => this.saveSettings());
+  protected readonly hasChanges = this.pageSaver.pending;
+  protected readonly hasSSChange = this.settingsSaver.pending;
+  private readonly savedAt = signal(0);
+  private readonly isRefused = signal(false);
+  protected readonly state = computed(() => {
+    const text = (key: string, time = '') => this.language.text(`website.editor.${key}`, { time });
+    if (this.isRefused()) return { icon: 'cloud-offline-outline', text: text('unsaved') };
+    if (this.hasChanges() || this.hasSSChange()) {
+      return { icon: 'ellipsis-horizontal', text: text('saving') };
+    }
+    const time = this.savedAt() ? this.dates.toFormat(this.savedAt(), 'HH:mm') : '';
+    return time ? { icon: 'checkmark', text: text('savedAt', time) } : { icon: '', text: '' };
+  });
+
+  protected readonly openPart = signal<Part | undefined>(undefined);
+  protected readonly lit = computed(() => parts[this.openPart() ?? 'title']);
+  protected readonly isPreview = signal(false);
+  protected readonly version = computed(() => String(this.savedAt()));
+
+  protected readonly titlePreview = computed(() => this.menu.pageTitle(this.record()?.title ?? ''));
+  protected readonly infoStart = signal('');
+  protected readonly infoSummary = computed(() => {
+    const { body } = new DOMParser().parseFromString(
+      (this.data().infoText ?? '').replace(/<(?=p|br|li|div|h\d|span|b>)/g, ' <'),
+      'text/html',
+    );
+    return body.textContent.trim() || this.language.text('website.home.noText');
+  });
+  protected readonly hasContacts = computed(() => siteContacts(this.club()).length > 0);
+
+  /** The chosen sections in their order. One that the club no longer has keeps its place, without a name. */
+  protected readonly allSections = computed(() => {
+    const labels = this.labels() ?? [];
+    const sections = liveSections(labels);
+    return (this.data().fixturesResults?.sections ?? []).map((section) => ({
+      section,
+      label: sections.find(({ contactLabelId }) => contactLabelId === section.sectionContactLabelId),
+      teams: liveTeams(labels, section.sectionContactLabelId)
+        .filter(({ contactLabelId }) => section.teamContactLabelIds.includes(contactLabelId))
+        .map(({ name }) => name)
+        .join(', '),
+    }));
+  });
+  protected readonly sectionNames = computed(
+    () =>
+      this.allSections()
+        .flatMap(({ label }) => label?.name ?? [])
+        .join(', ') || this.language.text('website.home.noSections'),
+  );
+
+  protected readonly joinData = signal<LinkTarget>(targetOf(''));
+  protected readonly newsData = signal<LinkTarget>(targetOf(''));
+
+  protected readonly locations = signal<EventVenue[]>([]);
+  /** The venues that are chosen, and a place for one more. */
+  protected readonly slots = computed(() => {
+    const ids = this.data().locations ?? [];
+    const labels = ids.map((id) => {
+      const venue = this.locations().find(({ addressId }) => addressId === id);
+      return venue ? venueLabel(venue) : '';
+    });
+    return labels.at(-1) === '' ? labels : [...labels, ''];
+  });
+  protected readonly venueNames = computed(
+    () =>
+      this.locations()
+        .filter(({ addressId }) => this.data().locations?.includes(addressId))
+        .map(({ venueName }) => venueName)
+        .join(', ') || this.language.text('website.home.noVenue'),
+  );
+  /** The slot whose list is open, and what was typed there. */
+  protected readonly search = signal<{ slot: number; text?: string } | undefined>(undefined);
+  protected readonly filteredLocationList = computed(() => {
+    const text = this.search()?.text?.toLowerCase();
+    if (text === '') return [];
+    return this.locations().filter((venue) => !text || venueLabel(venue).toLowerCase().includes(text));
+  });
+
+  /** What was changed here of the settings, over those that the site has. */
+  private readonly settingsChanges = signal<Partial<SiteSettings>>({});
+  protected readonly siteSetting = computed(() => ({ ...this.stored(), ...this.settingsChanges() }));
+  protected readonly reels = computed(() => {
+    const { desktopFeaturedReel, mobileFeaturedReel } = this.siteSetting();
+    return { desktop: desktopFeaturedReel || 'layered', mobile: mobileFeaturedReel || 'layered' };
+  });
+  /** The account whose posts are shown: of the site's settings unless the page names one. */
+  protected readonly handle = computed(() => {
+    const { feedChoice, twitterHandle, instagramHandle } = this.data();
+    const { twitter, Instagram } = this.stored()?.socialAccounts ?? {};
+    return (feedChoice === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter) ?? '';
+  });
+  protected readonly layouts = ['boxed', 'layered'] as const;
+  protected readonly nameOf = venueLabel;
+
+  constructor() {
+    super();
+  }
+
+  async ngOnInit(): Promise<void> {
+    const page = this.page();
+    const [labels, venues] = await Promise.all([
+      firstKnown(this.labelService.currentContactLabels),
+      this.events.getEventFixtureAddresses(),
+    ]);
+    const isNew = !arranged(page).fixturesResults;
+    // What the page would begin with isn't known now.
+    if (isNew && !venues) return this.close(false);
+    this.locations.set(venues || []);
+    const data = beginning(page, labels, venues || [], this.hasContacts());
+    this.before = page;
+    this.infoStart.set(data.infoText ?? '');
+    this.joinData.set(targetOf(data.fixturesResults.calendarUrl));
+    this.newsData.set(targetOf(data.newsUrl));
+    this.record.set({ ...page, data });
+    if (isNew) this.pageSaver.later();
+  }
+
+  ngOnDestroy(): void {
+    void this.pageSaver.now();
+    void this.settingsSaver.now();
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    await this.done.run();
+    return false;
+  }
+
+  /** Who is refused can stay with what they changed. */
+  protected readonly done = new Task(async () => {
+    if (this.hasChanges() || this.hasSSChange()) {
+      if ((await this.offline.checkNow()).offline) return;
+      await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
+      const isLeft =
+        (!this.hasChanges() && !this.hasSSChange()) ||
+        (await this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave'));
+      if (!isLeft) return;
+    }
+    await this.close(this.changed);
+  });
+
+  protected toggleOpen(part: Part): void {
+    this.search.set(undefined);
+    this.openPart.update((open) => (open === part ? undefined : part));
+  }
+
+  /** The text begins with what was written so far. */
+  protected openInformation(): void {
+    this.infoStart.set(this.data().infoText ?? '');
+    this.toggleOpen('information');
+  }
+
+  protected chooseFeed(choice: unknown): void {
+    const feedChoice = choice === 'instagram' ? 'instagram' : 'twitter';
+    if (feedChoice !== (this.data().feedChoice || 'twitter')) this.markChanges({ feedChoice });
+  }
+
+  protected changePage(changes: Partial<SitePage>): void {
+    this.record.update((page) => page && { ...page, ...changes });
+    this.pageSaver.later();
+  }
+
+  protected markChanges(changes: HomePageData): void {
+    const { data } = this.record() ?? {};
+    if (data) this.changePage({ data: { ...data, ...changes } });
+  }
+
+  protected changeMatches(changes: Partial<NonNullable<HomePageData['fixturesResults']>>): void {
+    const { fixturesResults = { show: true, sections: [] } } = this.data();
+    this.markChanges({ fixturesResults: { ...fixturesResults, ...changes } });
+  }
+
+  protected infoChanged(): void {
+    const field = this.infoField();
+    if (field) this.markChanges({ infoText: field.markup() });
+  }
+
+  /** An outside address counts once it is a whole one. */
+  protected setCalendar(target: LinkTarget): void {
+    this.joinData.set(target);
+    if (isSound(target)) this.changeMatches({ calendarUrl: target.page });
+  }
+
+  protected setNews(target: LinkTarget): void {
+    this.newsData.set(target);
+    if (isSound(target)) this.markChanges({ newsUrl: target.page });
+  }
+
+  protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    if (previousIndex === currentIndex) return;
+    const sections = [...(this.data().fixturesResults?.sections ?? [])];
+    moveItemInArray(sections, previousIndex, currentIndex);
+    this.changeMatches({ sections });
+  }
+
+  protected async editSessions(): Promise<void> {
+    const { sections = [] } = this.data().fixturesResults ?? {};
+    const look = { cssClass: 'edit-contacts', backdropDismiss: false };
+    const chosen = await this.modals.open(homeSections, { sections }, look);
+    if (chosen) this.changeMatches({ sections: chosen });
+  }
+
+  protected showDropDownList(slot: number, { target }: Event): void {
+    if (this.search()?.slot === slot) return;
+    this.search.set({ slot });
+    const place = (target as Element).closest('.slot');
+    afterNextRender(() => place?.scrollIntoView({ block: 'nearest' }), { injector: this.injector });
+  }
+
+  protected searchLocations(text: string, slot: number): void {
+    this.search.set({ slot, text });
+  }
+
+  /** The person turns to something else. */
+  protected hideDropdown(slot: number): void {
+    if (this.search()?.slot === slot) this.search.set(undefined);
+  }
+
+  protected selectAddress({ addressId }: EventVenue, slot: number): void {
+    const locations = [...(this.data().locations ?? [])];
+    locations[slot] = addressId;
+    this.markChanges({ locations });
+    this.search.set(undefined);
+  }
+
+  protected removeSelectedAddress(slot: number): void {
+    this.markChanges({ locations: this.data().locations?.filter((_, at) => at !== slot) });
+    this.search.set(undefined);
+  }
+
+  protected setFeaturedReel(device: 'desktop' | 'mobile', layout: ReelLayout): void {
+    this.changeSettings({ [`${device}FeaturedReel`]: layout });
+  }
+
+  protected setThumbs(notThumbSlider: boolean): void {
+    if (notThumbSlider !== !!this.siteSetting().notThumbSlider) this.changeSettings({ notThumbSlider });
+  }
+
+  protected showMoreMobReel(tap: Event): void {
+    void this.info.moreInfo(tap, {
+      heading: 'website.home.mobileReel',
+      message: 'website.home.mobileReelMore',
+      cssClass: 'more-info-contact-popover',
+    });
+  }
+
+  private changeSettings(changes: Partial<SiteSettings>): void {
+    this.settingsChanges.update((before) => ({ ...before, ...changes }));
+    this.settingsSaver.later();
+  }
+
+  private async saveSettings(): Promise<boolean> {
+    const begun = this.stored();
+    if (!begun) return false;
+    const changes = this.settingsChanges();
+    const saved = await this.settings.change((latest) => ({ ...(latest ?? begun), ...changes }));
+    if (saved && changes === this.settingsChanges()) this.settingsChanges.set({});
+    return this.wasSaved(saved);
+  }
+
+  private async savePage(): Promise<boolean> {
+    const sent = this.record();
+    if (!sent) return true;
+    const stored = await this.sitePages.savePage(sent, this.before);
+    if (stored) {
+      this.before = stored;
+      // What others changed joins what was changed here since.
+      this.record.update((now) => now && mergeChanges(sent, now, stored));
+    }
+    return this.wasSaved(!!stored);
+  }
+
+  private wasSaved(saved: boolean): boolean {
+    this.isRefused.set(!saved);
+    if (saved) {
+      this.savedAt.set(Date.now());
+      this.changed = true;
+    }
+    return saved;
+  }
+}
+
+function targetOf(page = ''): LinkTarget {
+  return { page, pageData: null, externalDestination: isWebAddress(page) };
+}
