@@ -47,6 +47,20 @@ export function isStockImage(address: string | undefined): boolean {
   return !!address?.includes('Actual.png');
 }
 
+/** A club that chose its colours keeps the stock pictures that it began with: these are the ones in its colours. */
+export function inOwnColours<Club extends Pick<ClubRecord, 'branding' | 'groupIcon' | 'bannerImage'>>(
+  club: Club,
+): Club {
+  const { branding, groupIcon, bannerImage } = club;
+  const { logo = '' } = branding;
+  if (!isStockImage(logo)) return club;
+  return {
+    ...club,
+    ...(isStockImage(groupIcon) && { groupIcon: logo }),
+    ...(isStockImage(bannerImage) && { bannerImage: logo.replace(/Logo[^/]*$/, 'BGActual.png') }),
+  };
+}
+
 /** Whether small places, such as a tab, show the club's logo. */
 export function logoOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Branding): boolean {
   return !!logo && showLogo !== false && !dontShowLogoOnTabs && logoShape !== 'rectangle';

@@ -2,7 +2,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import { expect, test } from 'vitest';
-import { beginning, type HomePageData, venueLabel } from './home-page';
+import { beginning, everySection, type HomePageData, venueLabel } from './home-page';
 
 const label = (contactLabelId: number, more: Partial<ContactLabel>) =>
   ({ contactLabelId, deletedDate: -1, archiveSeasonId: -1, ...more }) as ContactLabel;
@@ -26,6 +26,14 @@ test('a first page that nobody arranged begins with the teams and the ground tha
     sections: [{ sectionContactLabelId: 10, teamContactLabelIds: [11] }],
   });
   expect(begun).toMatchObject({ locations: [2], infoText: 'Hello', showNews: true, showContactUs: false });
+});
+
+test('teams that stand in no section yet are there by themselves', () => {
+  const teams = [11, 12].map((id) => label(id, { displayTeam: true }));
+  expect(everySection(teams)).toEqual([
+    { sectionContactLabelId: 11, teamContactLabelIds: [11] },
+    { sectionContactLabelId: 12, teamContactLabelIds: [12] },
+  ]);
 });
 
 test('what was arranged stays, and news are shown unless they were switched off', () => {

@@ -30,12 +30,26 @@ export const arranged = ({ sitesPageId, data }: SitePage): HomePageData => (site
 
 const isThere = (label: ContactLabel) => isLive(label) && isCurrent(label);
 
-export const liveSections = (labels: readonly ContactLabel[]) =>
-  labels.filter((label) => label.displayAddressBook && isThere(label));
+/** Of a young club, whose teams stand in no section yet, each team is one by itself. */
+export function liveSections(labels: readonly ContactLabel[]): ContactLabel[] {
+  const sections = labels.filter((label) => label.displayAddressBook && isThere(label));
+  const ids = new Set(sections.map(({ contactLabelId }) => contactLabelId));
+  const others = labels.filter(
+    (label) =>
+      label.displayTeam &&
+      isThere(label) &&
+      !ids.has(label.parentSectionContactLabelId) &&
+      !ids.has(label.contactLabelId),
+  );
+  return [...sections, ...others];
+}
 
 export const liveTeams = (labels: readonly ContactLabel[], sectionId: number) =>
   labels.filter(
-    (label) => label.displayTeam && label.parentSectionContactLabelId === sectionId && isThere(label),
+    (label) =>
+      label.displayTeam &&
+      isThere(label) &&
+      [label.parentSectionContactLabelId, label.contactLabelId].includes(sectionId),
   );
 
 /** All of the club's matches: what the page shows until somebody chooses. */

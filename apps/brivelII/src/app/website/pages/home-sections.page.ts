@@ -36,10 +36,17 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
         @let isOpen = openId() === id;
         <div class="card list">
           <div class="line">
-            <button type="button" [attr.aria-expanded]="isOpen" (click)="showSectionItems(id)">
+            <button
+              type="button"
+              [disabled]="row.isTeam"
+              [attr.aria-expanded]="row.isTeam ? null : isOpen"
+              (click)="showSectionItems(id)"
+            >
               <app-contact-label-icon [contactLabel]="row.section" />
               <b class="clip">{{ row.section.name }}</b>
-              <ion-icon size="small" [name]="isOpen ? 'chevron-up' : 'chevron-down'" />
+              @if (!row.isTeam) {
+                <ion-icon size="small" [name]="isOpen ? 'chevron-up' : 'chevron-down'" />
+              }
             </button>
             <ion-toggle
               [checked]="sectionIds().has(id)"
@@ -129,6 +136,7 @@ export class HomeSectionsPage extends ModalScreen<HomeSections> {
     return liveSections(labels).map((section) => ({
       section,
       teams: liveTeams(labels, section.contactLabelId),
+      isTeam: section.displayTeam,
     }));
   });
   protected readonly sectionIds = linkedSignal<ReadonlySet<number>>(
@@ -149,8 +157,10 @@ export class HomeSectionsPage extends ModalScreen<HomeSections> {
   }
 
   /** A section without teams shows nothing, so they come into sight. */
-  protected toggleSection({ contactLabelId }: ContactLabel, isOn: boolean): void {
+  protected toggleSection(section: ContactLabel, isOn: boolean): void {
+    const { contactLabelId } = section;
     this.sectionIds.update((ids) => withId(ids, contactLabelId, isOn));
+    if (section.displayTeam) return void this.togglePublic(section, isOn);
     const { teams = [] } = this.rows().find(({ section }) => section.contactLabelId === contactLabelId) ?? {};
     if (isOn && !teams.some((team) => this.teamIds().has(team.contactLabelId))) {
       this.openId.set(contactLabelId);
@@ -158,17 +168,20 @@ export class HomeSectionsPage extends ModalScreen<HomeSections> {
   }
 
   protected async togglePublic(team: ContactLabel, isOn: boolean): Promise<void> {
-    const { contactLabelId, name, parentSectionContactLabelId } = team;
+    const { contactLabelId, name } = team;
+    const sectionId = this.rows().find(({ teams }) => teams.includes(team))?.section.contactLabelId;
     this.teamIds.update((ids) => withId(ids, contactLabelId, isOn));
     if (!isOn) return;
     if (!isPublicTeam(team)) {
       const message = this.language.text('website.home.notPublicSure', { name: escapeMarkup(name) });
       if (!(await this.alerts.confirm('website.home.notPublicHeader', message))) {
         this.teamIds.update((ids) => withId(ids, contactLabelId, false));
+        // A team that stands by itself is its own section.
+        if (sectionId === contactLabelId) this.sectionIds.update((ids) => withId(ids, sectionId, false));
         return;
       }
     }
-    this.sectionIds.update((ids) => withId(ids, parentSectionContactLabelId, true));
+    if (sectionId) this.sectionIds.update((ids) => withId(ids, sectionId, true));
   }
 
   protected async submitDetails(): Promise<void> {
