@@ -39,6 +39,14 @@ export class WebMenuService extends SiteData<SiteMenu> {
     if (this.held.value) this.held.next({ ...this.held.value, mainMenu });
   }
 
+  /** A site with pages of its own has a menu, too: stores the one that it began with. False when there is none. */
+  async begin(): Promise<boolean> {
+    await this.load();
+    const menu = this.held.value;
+    if (menu?.editedTimestamp !== -1) return !!menu;
+    return this.write(undefined, (latest) => ({ ...latest, editedTimestamp: Date.now() }));
+  }
+
   /** Replaces an entry of the top level, without saving it. */
   update(item: MenuItem): void {
     this.change((this.held.value?.mainMenu ?? []).map((other) => (other.uuid === item.uuid ? item : other)));

@@ -33,6 +33,7 @@ function setUp() {
       return saved;
     },
   };
+  const beginMenu = vi.fn(async () => true);
   const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
   TestBed.configureTestingModule({
     providers: [
@@ -46,13 +47,13 @@ function setUp() {
       provide(SiteSettingsService, { pagesBackupTime: async () => undefined }),
       provide(SiteWriter, { mayEdit: () => true }),
       provide(SitesPagesService, records),
-      provide(WebMenuService, { menuChangesSubject: new Subject() }),
+      provide(WebMenuService, { begin: beginMenu, menuChangesSubject: new Subject() }),
     ],
   });
   enterClub('saltmarsh');
   const pages = TestBed.runInInjectionContext(() => new (class extends WebPages {})());
   const urls = async () => (await firstKnown(pages.getViewAllPages())).map(({ url }) => url).sort();
-  return { pages, records, server, urls };
+  return { beginMenu, pages, records, server, urls };
 }
 
 const page = (url: string, template: string): SitePage => ({ ...blankPage(), url, pageName: url, template });
@@ -61,11 +62,16 @@ it.each([
   ['keeps what a new site begins with, once it has a page of its own', 'Information', 5],
   ['makes no website of a club’s first article', 'News article', 1],
 ])('%s', async (_, template, count) => {
-  const { pages, server, urls } = setUp();
+  const { beginMenu, pages, server, urls } = setUp();
   expect(await urls()).toEqual(['/', '/404', 'contact', 'news']);
   expect(await pages.savePage(page('about', template))).toMatchObject({ sitesPageId: 1 });
   expect(server).toHaveLength(count);
-  expect(await urls()).toEqual(['/', '/404', 'about', 'contact', 'news']);
+  const all = ['/', '/404', 'about', 'contact', 'news'];
+  expect(await urls()).toEqual(all);
+  // The same when the club is opened again: nothing of the beginning is lost, and a site has its menu.
+  pages.getViewAllPages(true);
+  expect(await urls()).toEqual(all);
+  expect(beginMenu).toHaveBeenCalledTimes(count > 1 ? 1 : 0);
 });
 
 it('takes no saved page for the whole site while the others can’t be read', async () => {

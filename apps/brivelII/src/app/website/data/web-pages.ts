@@ -75,7 +75,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const due = lastPublishedTimestamp > editedTimestamp;
       const kept = due ? { ...stored, lastPublishedTimestamp: editedTimestamp - 1000 } : stored;
       this.keep(kept, latest);
-      if (sent.sitesPageId < 1 && kept.template !== 'News article') await this.storeBeginning(others);
+      if (sent.sitesPageId < 1 && isOfSite(kept)) await this.storeBeginning(others);
       this.menu.menuChangesSubject.next(kept.template);
       return kept;
     });
@@ -200,9 +200,11 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   protected async read(club: ClubRecord): Promise<boolean> {
     const found = await this.records.loadPages(club);
     if (!found || !this.isCurrent(club)) return false;
-    void this.markSite(club, found.length > 0);
-    const pages = found.length ? found : await this.defaultPages(club);
-    if (!pages || !this.isCurrent(club)) return false;
+    const isBegun = found.some(isOfSite);
+    void this.markSite(club, isBegun);
+    const others = isBegun ? [] : await this.defaultPages(club);
+    if (!others || !this.isCurrent(club)) return false;
+    const pages = [...found, ...others];
     const whole = this.checkFor404(pages).map((page) => ({
       ...page,
       uuid: page.uuid || crypto.randomUUID(),
@@ -232,9 +234,10 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   /** A site with pages of its own no longer gets those that new ones begin with, so they are stored with the first. */
   private async storeBeginning(pages: SitePage[]): Promise<void> {
     const club = this.currentClub;
-    const isNew = pages.every(({ sitesPageId }) => sitesPageId < 1);
+    const beginning = pages.filter(isOfSite);
+    const isNew = beginning.every(({ sitesPageId }) => sitesPageId < 1);
     if (!isNew || !this.writer.mayEdit(club)) return;
-    for (const page of pages) {
+    for (const page of beginning) {
       const stored = await this.records.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId });
       if (!stored || !this.isCurrent(club)) return;
       this.keep(stored, page);
@@ -243,6 +246,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
 
   private async markSite(club: ClubRecord, hasPages: boolean): Promise<void> {
     if (!this.writer.mayEdit(club) || hasPages === !!club.sitesData?.pagesBackupTime) return;
+    // From then on a site without a menu counts as damaged.
+    if (hasPages && !(await this.menu.begin())) return;
     await this.settings.pagesBackupTime(!hasPages);
   }
 
@@ -270,6 +275,9 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     }
   }
 }
+
+/** Articles and reports are written in the app, also where nobody has begun a website. */
+const isOfSite = ({ template }: SitePage) => !['News article', 'News'].includes(template);
 
 /** The page's own text lies in a file. */
 function withoutText(page: SitePage): SitePage {
