@@ -47,17 +47,18 @@ export function isStockImage(address: string | undefined): boolean {
   return !!address?.includes('Actual.png');
 }
 
-/** A club that chose its colours keeps the stock pictures that it began with: these are the ones in its colours. */
-export function inOwnColours<Club extends Pick<ClubRecord, 'branding' | 'groupIcon' | 'bannerImage'>>(
+/**
+ * A club that chose its colours keeps the stock pictures that it began with. This gives it the crest in its colours, and
+ * no cover: visitors of its website take one for a photo of something.
+ */
+export function withOwnPictures<Club extends Pick<ClubRecord, 'branding' | 'groupIcon' | 'bannerImage'>>(
   club: Club,
 ): Club {
   const { branding, groupIcon, bannerImage } = club;
-  const { logo = '' } = branding;
-  if (!isStockImage(logo)) return club;
   return {
     ...club,
-    ...(isStockImage(groupIcon) && { groupIcon: logo }),
-    ...(isStockImage(bannerImage) && { bannerImage: logo.replace(/Logo[^/]*$/, 'BGActual.png') }),
+    ...(isStockImage(groupIcon) && isStockImage(branding.logo) && { groupIcon: branding.logo }),
+    ...(isStockImage(bannerImage) && { bannerImage: '' }),
   };
 }
 

@@ -49,7 +49,7 @@ const configured = ['calendar', 'contact', 'news index'];
     </ion-header>
     <ion-content>
       @if (anchorText() || pageName()) {
-        <p class="soft">{{ anchorText() }} › {{ pageName() }}</p>
+        <p class="soft">{{ anchorText() && anchorText() + ' › ' }}{{ pageName() }}</p>
       }
       @if (configureTemplate()) {
         <app-configure-template

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
-import { inOwnColours } from '@common/branding';
+import { withOwnPictures } from '@common/branding';
 import { BehaviorSubject, filter, firstValueFrom, map, type Observable } from 'rxjs';
 import { SiteFilesService, type PublishFile } from '../data/site-files.service';
 import { SiteSettingsService } from '../data/site-settings.service';
@@ -136,7 +136,7 @@ export class RenderPartialService {
       load(),
       loaded(this.settings.getViewSiteSettings()),
     ]);
-    const inputs = { path, currentClub: inOwnColours(this.clubs.getCurrentClub()), siteSettings };
+    const inputs = { path, currentClub: withOwnPictures(this.clubs.getCurrentClub()), siteSettings };
     return this.drawing.draw(component, inputs, (_, drawn) => asTemplate(drawn.innerHTML));
   }
 }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
-import { inOwnColours } from '@common/branding';
+import { withOwnPictures } from '@common/branding';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { BehaviorSubject } from 'rxjs';
@@ -56,7 +56,7 @@ export class RenderService {
     const turn = ++this.latest;
     if (!path) return this.currentRenderTarget.next(undefined);
     const preview = mode === 'PREVIEW';
-    const club = inOwnColours(this.clubs.getCurrentClub());
+    const club = withOwnPictures(this.clubs.getCurrentClub());
     const siteSettings = await loaded(this.settings.getViewSiteSettings());
     const menu = await loaded(this.menu.getViewMenu());
     const { page, load } = await this.find(path);
