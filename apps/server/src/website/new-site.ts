@@ -13,7 +13,10 @@ const item = (anchorText: string, page: string, below?: MenuItem[]): Partial<Men
 });
 
 /** What every new website begins with. */
-export const newMenu = { mainMenu: [item('Home', '/'), item('News', 'news'), item('Contact', 'contact')] };
+export const newMenu = {
+  mainMenu: [item('Home', '/'), item('News', 'news'), item('Contact', 'contact')],
+  settings: { horizontal: true },
+};
 
 const page = (template: string, url: string, pageName: string, description: string): Partial<SitePage> => ({
   ...{ template, url, pageName, title: pageName, description, editedTimestamp: -1, bannerImageUrl: '' },

@@ -64,8 +64,8 @@ export class ClubOfficersPage {
   }
 
   protected async addRole(): Promise<void> {
-    const officers = new Set(this.clubOfficers()?.map(({ userAccountId }) => userAccountId));
-    const members = this.current().filter(({ userAccountId }) => !officers.has(userAccountId));
+    // Officers too: in a young club one person has all the roles.
+    const members = this.current();
     const title = this.language.text('clubTools.roles.whom');
     const contact = await this.modals.open(selectContact, { members, title });
     if (contact && contact !== 'none') await this.edit(contact);

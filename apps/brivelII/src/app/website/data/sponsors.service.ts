@@ -62,7 +62,14 @@ export class SponsorsService extends SiteData<SponsorList> {
   }
 
   setPublished(): Promise<boolean> {
-    return this.write((list) => ({ ...list, lastPublishedTimestamp: Date.now() }), false, true);
+    const now = Date.now();
+    // Also of a club without any: else they would wait to be published for ever.
+    const published = (list: SponsorList) => ({
+      ...list,
+      editedTimestamp: list.editedTimestamp || now - 1000,
+      lastPublishedTimestamp: now,
+    });
+    return this.write(published, false, true);
   }
 
   /** Puts the sponsors into the club's mails as they are now. */

@@ -47,7 +47,7 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
       <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
       <input type="hidden" name="c" [attr.value]="club().club" />
       <button class="button-brand" [attr.disabled]="lists().length ? null : ''">SUBMIT</button>
-      <p class="note" role="status"></p>
+      <p class="note" role="status">{{ lists().length ? '' : 'You can’t write to the club here yet.' }}</p>
       <p class="note">
         This site is protected by reCAPTCHA and the Google
         <a href="https://policies.google.com/privacy">Privacy Policy</a> and
