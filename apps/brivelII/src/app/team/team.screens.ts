@@ -6,7 +6,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 /** The fitness league: a team's, or without one the member's own activity. */
 export const strivo: Modal<
-  { contact: CurrentUser; currentUser: CurrentUser; contactLabel?: ContactLabel },
+  { contact: CurrentUser; currentUser: CurrentUser; contactLabel?: ContactLabel; startOfWeek?: number },
   void
 > = () => import('./pages/strivo-base.page').then((m) => m.StrivoBaseModalComponent);
 

@@ -108,7 +108,10 @@ export class StrivoBoxComponent {
 
   protected async seeMoreStrivo(): Promise<void> {
     const user = this.me();
-    const inputs = { contact: user, currentUser: user, contactLabel: this.contactLabel() };
+    const inputs = {
+      ...{ contact: user, currentUser: user, contactLabel: this.contactLabel() },
+      startOfWeek: this.monday,
+    };
     await this.modals.open(strivo, inputs, panel);
   }
 

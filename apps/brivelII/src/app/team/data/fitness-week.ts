@@ -1,4 +1,4 @@
-import { computed, inject, signal } from '@angular/core';
+import { computed, inject, linkedSignal, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { dayText, startOfDay, startOfWeek } from './fitness-league';
 
@@ -8,7 +8,10 @@ export type Section = 'weeks' | 'days';
 export class FitnessWeek {
   private readonly language = inject(LanguageService);
   readonly section = signal<Section>('weeks');
-  readonly start = signal(startOfWeek(Date.now()));
+  /** This week, or the day that the page before showed. */
+  readonly start = linkedSignal(() => this.given() ?? startOfWeek(Date.now()));
+
+  constructor(private readonly given: () => number | undefined = () => undefined) {}
 
   /** The key of its name, or what it is called. */
   readonly label = computed(() => {

@@ -16,10 +16,14 @@ export class StrivoBaseModalComponent extends ModalScreen<void> {
   readonly contact = input.required<CurrentUser>();
   readonly currentUser = input.required<CurrentUser>();
   readonly contactLabel = input<ContactLabel>();
+  readonly startOfWeek = input<number>();
 
   protected readonly root = computed(() => (this.contactLabel() ? StrivoTeamLeaguePage : StrivoPersonalPage));
   protected readonly params = computed(() => {
     const contactLabel = this.contactLabel();
-    return contactLabel ? { contactLabel } : { userAccountId: this.contact().userAccountId };
+    const startOfWeek = this.startOfWeek();
+    return contactLabel
+      ? { contactLabel, startOfWeek }
+      : { userAccountId: this.contact().userAccountId, startOfWeek };
   });
 }

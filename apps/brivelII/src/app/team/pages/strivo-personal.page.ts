@@ -19,6 +19,7 @@ import {
   daysFrom,
   goals,
   isRunning,
+  type LeagueFilter,
   leagueMembers,
   ranking,
   startOfDay,
@@ -47,6 +48,9 @@ export class StrivoPersonalPage {
   private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   readonly userAccountId = input.required<number>();
+  /** What the team's page showed, for the way back to it. */
+  readonly startOfWeek = input<number>();
+  readonly shownFilter = input<LeagueFilter>('');
 
   protected readonly contact = computed(() =>
     this.contacts()?.find(({ userAccountId }) => userAccountId === this.userAccountId()),
@@ -58,7 +62,7 @@ export class StrivoPersonalPage {
   protected readonly canSync = computed(
     () => this.health.canRead && this.userAccountId() === this.me().userAccountId,
   );
-  protected readonly week = new FitnessWeek();
+  protected readonly week = new FitnessWeek(this.startOfWeek);
   protected readonly currentTab = signal<Section>('weeks');
   protected readonly chartType = signal<ChartType>('steps');
   protected readonly types: ChartType[] = ['steps', 'minutes'];
@@ -165,6 +169,7 @@ export class StrivoPersonalPage {
 
   protected async openTeamStats(contactLabel: ContactLabel): Promise<void> {
     const { StrivoTeamLeaguePage } = await import('./strivo-team-league.page');
-    await this.stack?.push(StrivoTeamLeaguePage, { contactLabel });
+    const inputs = { startOfWeek: this.week.start(), shownFilter: this.shownFilter() };
+    await this.stack?.push(StrivoTeamLeaguePage, { contactLabel, ...inputs });
   }
 }

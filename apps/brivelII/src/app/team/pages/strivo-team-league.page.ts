@@ -28,6 +28,7 @@ import {
   type LeagueFilter,
   leagueMembers,
   ranking,
+  startOfWeek,
 } from '../data/fitness-league';
 import { FitnessWeek, type Section } from '../data/fitness-week';
 import { HealthService } from '../data/health.service';
@@ -112,22 +113,22 @@ export class StrivoTeamLeaguePage {
   /** The week that the page before showed. */
   readonly startOfWeek = input<number>();
 
-  protected readonly week = new FitnessWeek();
+  readonly shownFilter = input<LeagueFilter>('');
+
+  protected readonly week = new FitnessWeek(this.startOfWeek);
   protected readonly chartType = signal<ChartType>('steps');
-  private readonly filter = signal<LeagueFilter>('');
+  private readonly filter = linkedSignal(() => this.shownFilter());
   protected readonly hasMix = computed(() => hasMixOfPlayers(this.contacts() ?? [], this.contactLabel()));
   private readonly members = computed(() => {
     const contacts = this.contacts();
     return contacts && leagueMembers(contacts, this.contactLabel(), this.filter());
   });
-  private readonly given = linkedSignal(() => this.startOfWeek());
 
   /** Only the last of quick steps through the weeks counts. */
   private readonly found = resource({
     params: () => {
-      const given = this.given();
       const members = this.members();
-      const [start, section] = [given ?? this.week.start(), this.week.section()];
+      const [start, section] = [this.week.start(), this.week.section()];
       return members ? { members, days: section === 'weeks' ? daysFrom(start) : [start] } : undefined;
     },
     loader: async ({ params: { members, days } }) => {
@@ -151,7 +152,8 @@ export class StrivoTeamLeaguePage {
 
   protected async open({ userAccountId }: Contact): Promise<void> {
     const { StrivoPersonalPage } = await import('./strivo-personal.page');
-    await this.stack?.push(StrivoPersonalPage, { userAccountId });
+    const inputs = { startOfWeek: startOfWeek(this.week.start()), shownFilter: this.filter() };
+    await this.stack?.push(StrivoPersonalPage, { userAccountId, ...inputs });
   }
 
   protected async filterTeam(): Promise<void> {
