@@ -6,6 +6,9 @@ import { mayEditSite } from '../website/rights';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 
+/** What webmasters may send of any team. The app names who asks in each request. */
+const siteFields = new Set(['sitesData', 'userAccountId']);
+
 export const labelHandlers: Handlers<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club }) => ({ contactLabels: labelsOf(world, club) })),
 
@@ -13,7 +16,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const { world, club, clubRecord } = session;
     const known = contactLabelId && contactLabelId > 0 ? find(session, contactLabelId) : undefined;
     const above = fields.parentContactLabelId ?? 0;
-    const isSite = !!known && Object.keys(fields).every((name) => name === 'sitesData');
+    const isSite = !!known && Object.keys(fields).every((name) => siteFields.has(name));
     insist(
       session.administrator ||
         session.manages(known?.contactLabelId ?? above) ||
