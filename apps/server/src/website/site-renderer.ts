@@ -38,6 +38,8 @@ export class SiteRenderer {
   /** The app, started already for the next orders: pages are published in rows. */
   private ahead: { page: Promise<Page>; address: string }[] = [];
   private active = 0;
+  /** Pages that are drawn, and only wait for their picture. */
+  private finishing = 0;
   private readonly waiting: (() => void)[] = [];
   private closing?: NodeJS.Timeout;
 
@@ -96,8 +98,14 @@ export class SiteRenderer {
     publishedSite(this.world, club).put(files, idAt);
   }
 
-  /** Takes the picture that goes with a link to the page, while others are drawn already. */
+  /**
+   * Takes the picture that goes with a link to the page, while others are drawn already: the page may include a part that
+   * nobody has asked for yet, which needs a turn of its own.
+   */
   private async finish(page: Page | undefined, club: string, files: PublishFile[], origin: string) {
+    this.active--;
+    this.finishing++;
+    this.waiting.shift()?.();
     try {
       for (const { outputFilename, shotPath } of page ? files : []) {
         const site = publishedSite(this.world, club);
@@ -112,9 +120,8 @@ export class SiteRenderer {
       console.warn(`A page has no picture: ${String(error).split('\n')[0]}`);
     } finally {
       await page?.close().catch(() => undefined);
-      this.active--;
-      this.waiting.shift()?.();
-      if (!this.active) this.closing = setTimeout(() => void this.close(), idle).unref();
+      this.finishing--;
+      if (!this.active && !this.finishing) this.closing = setTimeout(() => void this.close(), idle).unref();
     }
   }
 
