@@ -330,7 +330,7 @@ export class TeamOptionsPage {
   protected readonly readNSave = new Task(async (imgUrl: string) => {
     const data = await this.images.toDataUrl(mediaAddress(imgUrl));
     if (!data) return;
-    const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), data);
+    const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), await asPhoto(data));
     const label = this.label();
     if (!imageUrl || !label) return;
     this.markChanges();
@@ -430,3 +430,16 @@ export class TeamOptionsPage {
 }
 
 const timeOf = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ?? editedTimestamp;
+
+/** Drawings, too, are kept as photos. */
+async function asPhoto(data: string): Promise<string> {
+  if (/^data:image\/(png|jpeg)/.test(data)) return data;
+  const image = new Image();
+  image.src = data;
+  await image.decode();
+  const canvas = document.createElement('canvas');
+  canvas.width = image.naturalWidth;
+  canvas.height = image.naturalHeight;
+  canvas.getContext('2d')?.drawImage(image, 0, 0);
+  return canvas.toDataURL('image/jpeg', 0.9);
+}
