@@ -57,7 +57,7 @@ test('keeps what two people change in one draft, and what is typed while it is s
   const other = await pageOf(coach, 'saltmarsh');
   await expect(async () => {
     await other.goto('/app/vimbly');
-    await other.locator('.shot').click({ timeout: 2000 });
+    await other.locator('app-post-tile .open').click({ timeout: 2000 });
   }).toPass();
   const theirs = other.locator('app-vimbly-builder');
   await theirs.getByRole('button', { name: 'Colours' }).click();
@@ -72,8 +72,8 @@ test('keeps what two people change in one draft, and what is typed while it is s
   await expect(mine).toHaveCount(0);
 
   await other.goto('/app/vimbly');
-  await expect(other.locator('.shot')).toHaveCount(1);
-  await other.locator('.shot').click();
+  await expect(other.locator('app-post-tile')).toHaveCount(1);
+  await other.locator('app-post-tile .open').click();
   await expect(theirs.locator('.poster[role=img]')).toContainText('DERBY DAY');
   await theirs.getByRole('button', { name: 'Colours' }).click();
   await expect(theirs.getByRole('button', { name: 'Club colours' })).toBeVisible();

@@ -101,3 +101,31 @@ test('puts the players of a line-up in order, with numbers and a captain', async
   await order.getByRole('button', { name: 'Done' }).click();
   await expect(poster).toContainText('GUEST');
 });
+
+test('makes a video of the weekend’s matches', async ({ page }) => {
+  await page.goto('/app/vimbly');
+  await page.locator('app-vimbly-left').getByRole('button', { name: 'Fixtures' }).click();
+  const builder = page.locator('app-vimbly-builder');
+  const poster = builder.locator('.poster[role=img]');
+  await builder.locator('.kinds').getByRole('button', { name: 'Matches' }).click();
+  const rows = builder.locator('app-fixture-line');
+  await expect(rows.first()).toBeVisible();
+  const count = await rows.count();
+  const first = await rows.first().getByRole('heading').innerText();
+
+  await builder.getByRole('button', { name: 'Change matches' }).click();
+  const picker = page.locator('app-vimbly-fixtures-picker');
+  await picker.getByRole('button', { name: 'Add a subtitle' }).click();
+  await picker.getByPlaceholder('Subtitle').fill('Come and watch');
+  await picker.locator('ion-checkbox', { hasText: first }).first().click();
+  await expect(picker.getByRole('heading', { name: 'Left out' })).toBeVisible();
+  await picker.getByRole('button', { name: 'Use these matches' }).click();
+  await expect(rows).toHaveCount(count - 1);
+  await expect(poster).toContainText(/come and watch/i);
+
+  await builder.getByRole('button', { name: 'Done' }).first().click();
+  await builder.getByRole('button', { name: 'Generate' }).click();
+  await page.locator('ion-alert').getByRole('button').click({ timeout: 90_000 });
+  const video = page.locator('app-vimbly-preview video');
+  await expect.poll(() => video.evaluate((film: HTMLVideoElement) => film.duration)).toBeGreaterThan(4);
+});

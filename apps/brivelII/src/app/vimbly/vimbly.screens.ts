@@ -18,6 +18,7 @@ import type {
   VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
 import type { PostChoice } from './data/post-list.service';
+import type { DesignColours } from './data/first-templates';
 import type { SharingInfo } from './data/vimbly.service';
 import type { VimblyTemplateType } from './data/template-types';
 import type { AddedPlayers, Invited } from './data/player-search';
@@ -93,6 +94,25 @@ export const templateChooser: Modal<
   },
   TemplateChoice
 > = () => import('./pages/template-chooser.page').then((m) => m.VimblyTemplateChooserPage);
+
+/** Plays a video that shows what can be made. */
+export const sampleVideo: Modal<{ sampleIndex?: number }, 'go'> = () =>
+  import('./pages/sample-video.page').then((m) => m.VimblySampleVideoComponent);
+
+/** The first version: a picture or video of the club's matches between two dates. */
+export const calendarTemplates: Modal<{ currentClub: ClubRecord; webColours?: DesignColours }, void> = () =>
+  import('./pages/calendar-templates.page').then((m) => m.VimblyCalendarTemplatesPage);
+
+/** The same of one match. */
+export const teamSheetTemplates: Modal<
+  {
+    currentClub: ClubRecord;
+    event: EventFixture;
+    selectedTeam?: readonly VimblyTeamsheetPerson[];
+    webColours?: DesignColours;
+  },
+  void
+> = () => import('./pages/teamsheet-templates.page').then((m) => m.VimblyTeamSheetTemplatesPage);
 
 /** What can be done with a post of a list. */
 export const postOptions: Modal<{ choices: readonly PostChoice[] }, PostChoice> = () =>

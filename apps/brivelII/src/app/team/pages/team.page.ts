@@ -21,6 +21,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { upcomingEvents } from '@app/events/events.screens';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
@@ -73,6 +74,7 @@ const PULLED = 3000;
   styleUrl: './team.page.css',
 })
 export class TeamPage extends ModalScreen<void> {
+  private readonly goto = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
   private readonly groups = inject(GroupMembersService);
@@ -240,6 +242,11 @@ export class TeamPage extends ModalScreen<void> {
   protected async openAttendanceReport(contactLabel: ContactLabel): Promise<void> {
     if (await this.stackPages.push(attendanceReport, { contactLabel })) return;
     await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
+  }
+
+  /** For the club's social media. */
+  protected async makeGraphic(team: ContactLabel): Promise<void> {
+    await this.goto.open({ funcName: 'makeGraphic', funcData: { team } });
   }
 
   /** The device's calendar follows the team from then on. */

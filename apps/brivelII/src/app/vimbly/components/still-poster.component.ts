@@ -1,6 +1,6 @@
 import { Component, computed, effect, type ElementRef, inject, input, viewChild } from '@angular/core';
 import { Environment } from '@common/environment';
-import { drawTemplate, templates } from '@common/posts/templates';
+import { drawTemplate, type Modifications, templates } from '@common/posts/templates';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { RenderModificationsService } from '../data/render-modifications.service';
@@ -10,7 +10,7 @@ import { showDrawing } from '../data/show-drawing';
 /** How a post will look, before it is made. Who can't see it is told by what stands beside. */
 @Component({
   selector: 'app-still-poster',
-  template: `<div #poster class="poster" [class.reel]="post()?.format === 'Reel'"></div>`,
+  template: `<div #poster class="poster" [class.reel]="isReel()"></div>`,
   styleUrl: '../posts-parts.css',
   styles: `
     :host {
@@ -28,20 +28,28 @@ import { showDrawing } from '../data/show-drawing';
   host: { 'aria-hidden': 'true' },
 })
 export class StillPosterComponent {
-  private readonly modifications = inject(RenderModificationsService);
+  private readonly renderer = inject(RenderModificationsService);
 
   /** An empty poster until it is known. */
   readonly post = input<VimblyPost>();
-  readonly club = input.required<ClubRecord>();
+  readonly club = input<ClubRecord>();
+  /** In place of a post: a template, and what it is told. */
+  readonly template = input<string>();
+  readonly modifications = input<Modifications>();
 
+  protected readonly isReel = computed(() => {
+    const id = this.template();
+    const isTall = templates.some((one) => one.id === id && one.format === 'Reel');
+    return isTall || this.post()?.format === 'Reel';
+  });
   private readonly poster = viewChild.required<ElementRef<HTMLElement>>('poster');
   private readonly drawing = computed(() => {
-    const post = this.post();
-    const template =
-      post &&
-      templates.find(({ id }) => (Environment.renderService.templates[id] ?? id) === templateOf(post));
+    const [post, club] = [this.post(), this.club()];
+    const id = post ? templateOf(post) : this.template();
+    const template = templates.find((one) => (Environment.renderService.templates[one.id] ?? one.id) === id);
     if (!template) return undefined;
-    return drawTemplate(template, this.modifications.build(post, this.club(), true), post.imageTimeoffset);
+    const told = post && club ? this.renderer.build(post, club, true) : this.modifications();
+    return told && drawTemplate(template, told, post?.imageTimeoffset);
   });
 
   constructor() {

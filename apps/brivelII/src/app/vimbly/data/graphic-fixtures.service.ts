@@ -4,7 +4,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCancelled, startOf } from '@common/events';
+import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { labelsById } from '@common/members';
 import { CRICKET, cricketScore, hasScore } from '@common/scores';
@@ -61,6 +61,22 @@ export class GraphicFixturesService {
     const isSameMonth = startDate.slice(0, 7) === endDate.slice(0, 7);
     const start = this.dates.toFormat(from, isSameMonth ? 'd' : 'd LLL');
     return `${start} – ${this.dates.toFormat(to, 'd LLL')}`;
+  }
+
+  /** The match that a manager most likely means: the last one of their teams, or the next. */
+  async own(isPlayed: boolean): Promise<EventFixture | undefined> {
+    const { addressLabels } = this.account.getCurrentUser();
+    const teams = await firstKnown(this.labels.getTeamsIManage(addressLabels));
+    const ids = new Set(teams.map(({ contactLabelId }) => contactLabelId));
+    const events = (await firstKnown(this.events.viewEvents)).filter(
+      (event) =>
+        event.eventType === 'Fixture' &&
+        isLiveEvent(event) &&
+        !isCancelled(event) &&
+        event.contactLabelIds.some((id) => ids.has(id)) &&
+        (isPlayed ? startOf(event) < Date.now() : startOf(event) > Date.now()),
+    );
+    return this.utils.eventSort(events, isPlayed)[0];
   }
 
   private async shape(found: EventFixture[]): Promise<FoundFixtures> {

@@ -6,8 +6,9 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
+import { isDeletedMember, isLive } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -24,6 +25,7 @@ import { firstValueFrom } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
 import { entriesOf, fixtureRow, ROOM } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
+import { entryOf } from './player-search';
 import { VimblyBuilderUtilsService } from './vimbly-builder-utils.service';
 
 /** Milliseconds. */
@@ -125,7 +127,7 @@ export class NewPostService {
     const players = async (): Promise<VimblySection> => ({
       type: 'Players',
       data: {
-        teamsheet: start.event ? await this.picked(start.event) : [],
+        teamsheet: start.event ? await this.picked(start.event) : await this.playersOf(start.team),
         subStaff: [],
         nameFormat: type === 'squad' ? 'fullNames' : 'surnames',
         displayCol: 'shirtNo',
@@ -222,6 +224,16 @@ export class NewPostService {
 
   private async teamOf(event?: EventFixture): Promise<string> {
     return event ? (await this.matches.getEventModifications(event)).teamName : '';
+  }
+
+  private async playersOf(team: StartData['team']): Promise<VimblyTeamsheetPerson[]> {
+    if (!team) return [];
+    const isOnTeam = ({ addressLabels }: Contact) =>
+      addressLabels.some(
+        (place) => isLive(place) && place.contactLabelId === team.contactLabelId && place.clubRole.isPlayer,
+      );
+    const members = await firstKnown(this.book.viewAddressBook);
+    return members.filter((contact) => !isDeletedMember(contact) && isOnTeam(contact)).map(entryOf);
   }
 
   /** Who plays, as far as that is known. */

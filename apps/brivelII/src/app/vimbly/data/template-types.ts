@@ -41,6 +41,12 @@ export const VimblyTemplateTypes: readonly VimblyTemplateType[] = [
 export const templateIcon = ({ iconSVG, sportSpecificIconSVG }: VimblyTemplateType, sportCodeId: number) =>
   sportSpecificIconSVG?.[sportCodeId] ?? iconSVG;
 
+/** A result after a match, a team sheet before it, and matches to come in between. */
+export function typeOfTheDay(date: Date): VimblyPostType {
+  const day = date.getDay();
+  return day === 6 || day === 0 ? 'result' : day > 3 ? 'teamsheet' : 'fixtures';
+}
+
 /** What is offered to who starts from an event, from a team, from the club's calendar, or from a medium alone. */
 export function offeredTemplates(from: {
   event?: unknown;

@@ -1,14 +1,28 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
-import { templateChooser, vimblyFeedback } from '../vimbly.screens';
+import type { VimblyPostType } from '@common/wire/vimbly';
+import {
+  calendarTemplates,
+  sampleVideo,
+  teamSheetTemplates,
+  templateChooser,
+  vimblyFeedback,
+} from '../vimbly.screens';
+import { GraphicFixturesService } from './graphic-fixtures.service';
 import { PostListService } from './post-list.service';
+import type { RenderRequest } from './render-request';
+import { sectionOf } from './sections';
 import { type VimblyTemplateType, VimblyTemplateTypes } from './template-types';
 import { VimblyBuilderService } from './vimbly-builder.service';
+import { VimblyProgressService } from './vimbly-progress.service';
 
 /** Nothing stands for the club's calendar. */
 export interface GraphicFor {
@@ -24,12 +38,31 @@ export interface SharingInfo {
   eventUrl?: string;
 }
 
+type RenderOrder = [
+  request: RenderRequest,
+  sharingInfo: SharingInfo | undefined,
+  graphicType: string,
+  formatType: string,
+  flag: boolean,
+  mimeType: 'image/png' | 'video/mp4',
+];
+
+/** Its own key: the builder keeps something else. */
+const BACKUPS = 'vimblyTemplates';
+/** Milliseconds. */
+const PATIENCE = 1500;
+
 /** What the screens for posts share. */
 @Injectable({ providedIn: 'root' })
 export class VimblyService {
   private readonly account = inject(UserAccountService);
   private readonly builder = inject(VimblyBuilderService);
+  private readonly fixtures = inject(GraphicFixturesService);
   private readonly list = inject(PostListService);
+  private readonly progress = inject(VimblyProgressService);
+  private readonly storage = inject(KeyValueStorage);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
   private readonly modals = inject(ModalService);
   private readonly slots = inject(AREA_SLOTS);
   private readonly injector = inject(Injector);
@@ -37,6 +70,40 @@ export class VimblyService {
   /** Asks what to make for an event or a team, or else of the club's calendar, and goes on with that. */
   makeGraphic(about: GraphicFor = {}): Promise<void> {
     return this.choose({ ...about, fromBrivel: true });
+  }
+
+  /** Begins a post with what the person most likely means: their last match for a result, the next for a line-up. */
+  async startGraphic(type: VimblyPostType): Promise<void> {
+    const isOfMatch = type === 'result' || type === 'teamsheet';
+    const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
+    const event = isOfMatch ? await Promise.race([this.fixtures.own(type === 'result'), late]) : undefined;
+    await this.builder.startTemplate(type, false, { event });
+  }
+
+  /** Plays one of the sample videos. */
+  async showPreview(sampleIndex = 0): Promise<void> {
+    await this.modals.open(sampleVideo, { sampleIndex }, { cssClass: 'modal-fullscreen' });
+  }
+
+  /** Has a picture made of a template alone. The push "vimblyGenerate" brings it. */
+  generateImage(...order: RenderOrder): Promise<void> {
+    return this.generate(...order);
+  }
+
+  generateVideo(...order: RenderOrder): Promise<void> {
+    return this.generate(...order);
+  }
+
+  /** What the first templates keep on the device for a club. */
+  async getBackedUpFields(dravoVoucherId: number): Promise<Record<string, unknown> | undefined> {
+    return (await this.allBackUps())[dravoVoucherId];
+  }
+
+  async backUpLocalFields(fields: Record<string, unknown>, dravoVoucherId: number): Promise<void> {
+    if (this.account.getCurrentUser().rememberUser === false) return;
+    const all = { ...(await this.allBackUps()), [dravoVoucherId]: fields };
+    // A full device keeps none.
+    await this.storage.set(BACKUPS, JSON.stringify(all)).catch(() => undefined);
   }
 
   /** Makes a graphic of a medium: of the kind that is given, or else of the one that the person chooses. */
@@ -49,6 +116,34 @@ export class VimblyService {
   async feedback(event: Event): Promise<void> {
     const answer = await this.modals.open(vimblyFeedback, {}, { at: event });
     if (answer === 'contact') await this.slots.find(({ support }) => support)?.support?.(this.injector);
+  }
+
+  private async allBackUps(): Promise<Record<number, Record<string, unknown>>> {
+    return JSON.parse((await this.storage.get(BACKUPS)) ?? '{}') as Record<number, Record<string, unknown>>;
+  }
+
+  private async generate(...[renderRequest, info, graphicType, , , mimeType]: RenderOrder): Promise<void> {
+    const { title = '', description, eventUrl } = info ?? {};
+    await this.wss.request('vimblyGenerate', {
+      ...{ vimblyPostId: -1, renderRequest, mimeType, description, eventUrl },
+      title: [graphicType, title].filter(Boolean).join(': '),
+    });
+    this.progress.incrementProgress();
+    await this.toasts.presentToast('Vimbly.first.making');
+  }
+
+  /** The first version of all this: one template, filled in and sent off. */
+  private async useOld(event?: EventFixture): Promise<void> {
+    const currentClub = this.account.clubService.getCurrentClub();
+    const webColours = currentClub.sitesData?.siteColours;
+    const look = { cssClass: 'modal-fullscreen' };
+    if (!event) {
+      await this.modals.open(calendarTemplates, { currentClub, webColours }, look);
+      return;
+    }
+    const post = await this.builder.newPost('teamsheet', { event });
+    const selectedTeam = sectionOf(post, 'Players')?.data.teamsheet ?? [];
+    await this.modals.open(teamSheetTemplates, { currentClub, webColours, event, selectedTeam }, look);
   }
 
   private async choose(about: {
@@ -65,8 +160,9 @@ export class VimblyService {
       { ...about, backups, currentClub, currentUser },
       { cssClass: 'modal-fullscreen' },
     );
-    if (!choice || choice === 'useOld') return;
-    if (choice === 'restore') await this.builder.startTemplate(undefined, true);
+    if (!choice) return;
+    if (choice === 'useOld') await this.useOld(about.event);
+    else if (choice === 'restore') await this.builder.startTemplate(undefined, true);
     else if ('open' in choice) await this.list.open(choice.open);
     else await this.builder.startTemplate(choice.type, false, { ...choice, team: about.team });
   }

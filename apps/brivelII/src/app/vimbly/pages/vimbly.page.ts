@@ -1,44 +1,60 @@
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ProfileMenuButtonComponent } from '@app/shared/components/profile-menu-button.component';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import type { VimblyPost, VimblyPostType } from '@common/wire/vimbly';
+import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, switchMap } from 'rxjs';
-import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
-import { VimblyBuilderService } from '../data/vimbly-builder.service';
-import { VimblyPostsService } from '../data/vimbly-posts.service';
+import { VimblyHomeComponent } from '../components/vimbly-home.component';
+import { VimblyLeftPanelComponent } from '../components/vimbly-left.component';
 
 /** Where people begin a post, and find those that they have begun. */
 @Component({
   selector: 'app-vimbly',
-  imports: [ionic, StandardHeaderComponent, TranslatePipe],
-  templateUrl: './vimbly.page.html',
-  styleUrl: '../posts-parts.css',
+  imports: [ionic, ProfileMenuButtonComponent, TranslatePipe, VimblyHomeComponent, VimblyLeftPanelComponent],
+  template: `
+    <ion-header class="ion-no-border">
+      <ion-toolbar>
+        <ion-buttons slot="start" class="me">
+          <app-profile-menu-button [currentUser]="user()" />
+        </ion-buttons>
+        <ion-title>
+          <h1><img src="./assets/gfx/VimblyLogoSm.png" alt="Vimbly" /></h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <div class="home">
+        <app-vimbly-left />
+        <div class="rest"><app-vimbly-rest /></div>
+      </div>
+    </ion-content>
+  `,
+  styleUrl: './vimbly.page.css',
 })
-export class VimblyPage {
-  private readonly builder = inject(VimblyBuilderService);
-  private readonly account = inject(UserAccountService);
-  protected readonly service = inject(VimblyPostsService);
+export class VimblyPage implements ViewDidEnter, ViewWillLeave {
+  private readonly navigation = inject(NavController);
+  private readonly statusBar = inject(StatusBarService);
 
-  protected readonly templates = VimblyTemplateTypes;
-  protected readonly icon = templateIcon;
-  protected readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly posts = toSignal(
-    this.account.clubService.currentClub.pipe(
-      filter(({ dravoVoucherId }) => dravoVoucherId > 0),
-      switchMap(({ dravoVoucherId }) =>
-        this.service.allSocialPostsSub(this.account.getCurrentUser().userAccountId, dravoVoucherId),
-      ),
-    ),
-  );
+  protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
-  protected startGraphic(type: VimblyPostType): void {
-    void this.builder.startTemplate(type);
+  async ionViewDidEnter(): Promise<void> {
+    await this.statusBar.setLight();
   }
 
-  protected open(post: VimblyPost): void {
-    void (post.generatedClubMedia ? this.builder.openPreview(post) : this.builder.openBuilder(post));
+  async ionViewWillLeave(): Promise<void> {
+    await this.statusBar.setBrandContrast();
+  }
+
+  protected async leave(): Promise<void> {
+    await this.navigation.navigateRoot('/app/dashboard');
   }
 }

@@ -1,0 +1,40 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { VimblyPost } from '@common/wire/vimbly';
+import { TranslatePipe } from '@ngx-translate/core';
+import { sectionOf } from '../data/sections';
+import { VimblyPostsService } from '../data/vimbly-posts.service';
+
+/** Whom or what a post is about, or else its kind. */
+@Component({
+  selector: 'app-post-name',
+  imports: [SafePipe, TranslatePipe],
+  template: `
+    @if (title(); as title) {
+      <span [innerHTML]="title | safe: 'html'"></span>
+    } @else {
+      <strong>{{ 'Vimbly.builder.title.' + post().type | translate }}</strong> {{ days() }}
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+      overflow-wrap: anywhere;
+      color: var(--ink-soft);
+      font: var(--text-small);
+    }
+    :host ::ng-deep strong {
+      display: block;
+      color: var(--ink);
+      font: var(--text-name);
+    }
+  `,
+})
+export class PostNameComponent {
+  private readonly posts = inject(VimblyPostsService);
+
+  readonly post = input.required<VimblyPost>();
+
+  protected readonly title = computed(() => this.posts.buildTitle(this.post(), true).trim());
+  protected readonly days = computed(() => sectionOf(this.post(), 'Events')?.data.subHeading ?? '');
+}

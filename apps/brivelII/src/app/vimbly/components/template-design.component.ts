@@ -1,0 +1,141 @@
+import { Component, computed, inject, input, model } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
+import type { Modifications } from '@common/posts/templates';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { DesignChoice } from '../data/first-templates';
+import { RenderRequest } from '../data/render-request';
+import { type SharingInfo, VimblyService } from '../data/vimbly.service';
+import { CreatoPlayerComponent } from './creato-player.component';
+import { StillPosterComponent } from './still-poster.component';
+
+/** Where a still picture is taken, in seconds. */
+const STILL = 7.5;
+
+/** The last step of the first templates: a theme, how it plays, and a picture or video of it. */
+@Component({
+  selector: 'app-template-design',
+  imports: [ionic, CreatoPlayerComponent, StillPosterComponent, TranslatePipe],
+  template: `
+    <div class="play" [class.reel]="format() === 'Reel'">
+      <app-creato-player
+        [template]="templates()[choice().currentTemplateIndex] ?? ''"
+        [modifications]="modifications()"
+        [format]="format()"
+        [playMode]="choice().playMode"
+        [imageTimeoffset]="still"
+        [label]="sharingInfo()?.title ?? ''"
+      />
+    </div>
+    <ion-segment [value]="choice().playMode" (ionChange)="set({ playMode: $any($event.detail.value) })">
+      <ion-segment-button value="play" layout="icon-start">
+        <ion-icon name="play" /><ion-label>{{ 'Vimbly.builder.video' | translate }}</ion-label>
+      </ion-segment-button>
+      <ion-segment-button value="imagePause" layout="icon-start">
+        <ion-icon name="image-outline" /><ion-label>{{ 'Vimbly.builder.picture' | translate }}</ion-label>
+      </ion-segment-button>
+    </ion-segment>
+
+    <h2 class="head">{{ 'Vimbly.first.theme' | translate }}</h2>
+    <div class="themes">
+      @for (index of [0, 1, 2]; track index) {
+        <button
+          type="button"
+          [disabled]="!templates()[index]"
+          [attr.aria-pressed]="index === choice().currentTemplateIndex"
+          [attr.aria-label]="'Vimbly.first.themeNumber' | translate: { number: index + 1 }"
+          (click)="set({ currentTemplateIndex: index })"
+        >
+          <app-still-poster [template]="templates()[index]" [modifications]="modifications()" />
+        </button>
+      }
+    </div>
+
+    <ng-content />
+
+    @if (hasWebColours()) {
+      <ion-segment [value]="choice().palette" (ionChange)="set({ palette: $any($event.detail.value) })">
+        <ion-segment-button value="app"><ion-label>App</ion-label></ion-segment-button>
+        <ion-segment-button value="website"><ion-label>Website</ion-label></ion-segment-button>
+      </ion-segment>
+    }
+    <p class="soft">
+      <b>{{ 'Vimbly.first.quality' | translate }}</b> {{ 'Vimbly.first.qualityExplained' | translate }}
+    </p>
+    <ion-segment [value]="choice().quality" (ionChange)="set({ quality: $any(+$event.detail.value!) })">
+      <ion-segment-button [value]="480"><ion-label>Low / 480</ion-label></ion-segment-button>
+      <ion-segment-button [value]="1080"><ion-label>High / 1080</ion-label></ion-segment-button>
+    </ion-segment>
+    <ion-button expand="block" [disabled]="generate.running()" (click)="generate.run()">
+      {{ 'Vimbly.builder.components.generateGraphic' | translate }}
+    </ion-button>
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+    }
+    .play {
+      display: flex;
+      block-size: min(92vw, 420px);
+    }
+    .themes {
+      display: grid;
+      grid-template-columns: repeat(3, minmax(0, 1fr));
+      gap: var(--space-2);
+      max-inline-size: 480px;
+    }
+    .themes button {
+      padding: 3px;
+      border-radius: 15px;
+    }
+    .themes [aria-pressed='true'] {
+      box-shadow: 0 0 0 2.5px var(--first-text);
+    }
+  `,
+})
+export class TemplateDesignComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly vimbly = inject(VimblyService);
+
+  readonly templates = input.required<string[]>();
+  readonly modifications = input.required<Modifications>();
+  readonly format = input<'Post' | 'Reel'>('Post');
+  readonly choice = model.required<DesignChoice>();
+  readonly hasWebColours = input(false);
+  readonly sharingInfo = input<SharingInfo>();
+  /** Begins its title where it is shared: "Result". */
+  readonly graphicType = input('');
+
+  protected readonly still = STILL;
+  private readonly template = computed(() => this.templates()[this.choice().currentTemplateIndex] ?? '');
+
+  protected readonly generate = new Task(async () => {
+    const alert = await this.alerts.create({
+      header: 'Vimbly.first.videoOrImage',
+      message: 'Vimbly.first.videoOrImageText',
+      buttons: [
+        { text: 'Vimbly.first.image', role: 'png' },
+        { text: 'Vimbly.first.video', role: 'mp4' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role !== 'png' && role !== 'mp4') return;
+    const request = new RenderRequest({
+      ...{ template_id: this.template(), output_format: role, max_width: this.choice().quality },
+      modifications: { ...this.modifications(), output_format: undefined },
+      ...(role === 'png' && { snapshot_time: `${STILL}s` }),
+    });
+    const info = this.sharingInfo();
+    await (role === 'png'
+      ? this.vimbly.generateImage(request, info, this.graphicType(), this.format(), false, 'image/png')
+      : this.vimbly.generateVideo(request, info, this.graphicType(), this.format(), false, 'video/mp4'));
+  });
+
+  protected set(change: Partial<DesignChoice>): void {
+    this.choice.update((choice) => ({ ...choice, ...change }));
+  }
+}

@@ -1,0 +1,46 @@
+import { Component, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { sampleVideos } from '@common/posts/samples';
+import { TranslatePipe } from '@ngx-translate/core';
+import { storedAt } from '../data/media-item';
+
+/** What others have made. */
+@Component({
+  selector: 'app-vimbly-sample-video',
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header />
+    <div class="stage">
+      <video
+        class="poster reel"
+        [src]="source()"
+        [muted]="true"
+        [poster]="'/assets/vimbly/samples/' + sampleIndex() + '.webp'"
+        autoplay
+        loop
+        playsinline
+      ></video>
+    </div>
+    <footer class="ledge">
+      <ion-button expand="block" (click)="close('go')">{{ 'Vimbly.home.makeOwn' | translate }}</ion-button>
+    </footer>
+  `,
+  styleUrl: '../posts-parts.css',
+  styles: `
+    .stage {
+      margin: 0 var(--space-4);
+    }
+    ion-button {
+      flex: 1;
+    }
+  `,
+})
+export class VimblySampleVideoComponent extends ModalScreen<'go'> {
+  readonly sampleIndex = input(0);
+
+  protected source(): string {
+    return storedAt(sampleVideos[this.sampleIndex()] ?? sampleVideos[0]);
+  }
+}
