@@ -9,6 +9,7 @@ import {
   signal,
   type Type,
 } from '@angular/core';
+import { RouterLink } from '@angular/router';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -47,6 +48,7 @@ const ADVERT = 1;
     PostViewComponent,
     SkeletonCardComponent,
     TranslatePipe,
+    RouterLink,
   ],
   templateUrl: './newsfeed-list.component.html',
   styleUrl: './newsfeed-list.component.css',

@@ -10,7 +10,8 @@ import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaSettings, VimblyPlayer, VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { mediaSettings } from '../data/new-post.service';
-import { contactOf } from '../data/player-search';
+import { tallSheet } from '../data/looks';
+import { entryOf } from '../data/player-search';
 import { PostMediaService } from '../data/post-media.service';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
@@ -71,13 +72,11 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   /** Another player brings none of the former one's words and pictures. */
   protected async addPlayer(): Promise<void> {
-    const inputs = { currentUser: this.currentUser(), single: true, selected: [] };
-    const look = { cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
-    const chosen = await this.preview.whileHidden(() => this.modals.open(addPlayers, inputs, look));
-    // Asked for one, it answers with that person.
-    if (!chosen || Array.isArray(chosen.selected)) return;
-    const { userAccountId: baseUserAccountId, firstName, lastName } = contactOf(chosen.selected);
-    this.update({ modifications: { baseUserAccountId, firstName, lastName } });
+    const inputs = { single: true, currentUser: this.currentUser(), selected: [] };
+    const answer = await this.preview.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
+    if (!answer || Array.isArray(answer.selected)) return;
+    const { userAccountId: baseUserAccountId, firstName, lastName, shirtNumber } = entryOf(answer.selected);
+    this.update({ modifications: { baseUserAccountId, firstName, lastName, shirtNumber } });
   }
 
   protected remove(): void {

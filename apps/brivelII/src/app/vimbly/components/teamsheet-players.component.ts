@@ -18,6 +18,7 @@ import { addPlayers, organiseTeamsheet } from '../vimbly.screens';
 import { NameFormatComponent } from './name-format.component';
 import { NudgeComponent } from './nudge.component';
 import { SectionFrameComponent } from './section-frame.component';
+import { UnpublishedComponent } from './unpublished.component';
 
 type ListName = 'teamsheet' | 'subStaff';
 
@@ -30,6 +31,7 @@ type ListName = 'teamsheet' | 'subStaff';
     NudgeComponent,
     SectionFrameComponent,
     TranslatePipe,
+    UnpublishedComponent,
     UserImageComponent,
   ],
   template: `
@@ -39,6 +41,7 @@ type ListName = 'teamsheet' | 'subStaff';
           @for (row of people(); track row.key) {
             <li>
               <app-user-image [width]="56" [contact]="row.portrait" aria-hidden="true" />
+              <app-unpublished [contact]="row.portrait" />
               <span class="clip">{{ row.person.firstName || row.person.lastName }}</span>
               <button
                 type="button"

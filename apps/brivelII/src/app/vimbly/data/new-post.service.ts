@@ -26,7 +26,6 @@ import { EventModificationsService } from './event-modifications.service';
 import { entriesOf, fixtureRow, ROOM } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { entryOf } from './player-search';
-import { VimblyBuilderUtilsService } from './vimbly-builder-utils.service';
 
 /** Milliseconds. */
 const PATIENCE = 1500;
@@ -60,7 +59,6 @@ export class NewPostService {
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly language = inject(LanguageService);
   private readonly library = inject(ClubMediaService);
-  private readonly utils = inject(VimblyBuilderUtilsService);
 
   async make(
     type: VimblyPostType,
@@ -247,14 +245,9 @@ export class NewPostService {
     // In the first seconds nobody's name is known yet.
     await firstKnown(this.book.viewAddressBook);
     const isPicked = all.some(isSelected) ? isSelected : isDrafted;
-    return all.filter(isPicked).flatMap(({ userAccountId, userType, position }) => {
-      const contact = this.book.getContactSync(userAccountId);
-      if (!contact) return [];
-      const { firstName, lastName } = contact;
-      const isCaptain = this.utils.isCaptain({ roleInTeam: userType ?? '' });
-      return [
-        { userAccountId, firstName, lastName, contact, isCaptain, position: position ?? '', shirtNumber: '' },
-      ];
+    return all.filter(isPicked).flatMap((invited) => {
+      const contact = this.book.getContactSync(invited.userAccountId);
+      return contact ? entryOf({ ...invited, contact }) : [];
     });
   }
 }

@@ -219,7 +219,7 @@ export class VimblyPostsService {
       const isKnown = list.value?.some((other) => other.vimblyPostId === vimblyPostId);
       if (isKnown) {
         list.next(list.value?.map((other) => (other.vimblyPostId === vimblyPostId ? post : other)));
-      } else if (list.value && key === `${userAccountId}_${dravoVoucherId}`) {
+      } else if (list.value && [`${userAccountId}_${dravoVoucherId}`, '-1_-1'].includes(key)) {
         list.next([post, ...list.value]);
       }
     }
