@@ -158,9 +158,10 @@ export class UserAccountService {
       this.socket.setCurrentClubCode(club);
       if (!club) return;
       void this.store.loadClubDataBase(club);
-      const record = this.clubService.getClubs().find((known) => known.club === club);
-      if (record) void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: record });
       if (this.keepsLogin && club !== LOGOUT_CLUB) void this.stored.setLastClub(club);
+    });
+    this.clubService.lastUsed.subscribe((row) => {
+      void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row });
     });
     this.stored.details.subscribe((details) => {
       if (details) this.knowsLogin.next(true);
