@@ -5,13 +5,19 @@ import { startEvent } from './new-training';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
+/** Saturdays from next week on, as clubs write them. */
+const saturday = (week: number) => {
+  const day = new Date();
+  day.setDate(day.getDate() + 7 * week + 6 - day.getDay());
+  return day.toLocaleDateString('en-GB');
+};
 const season = [
   'Date;Time;Home Team;Away Team;Where',
-  '02/01/2027;15:00;Saltmarsh;Quay Street;',
-  '31/02/2027;14:00;Lower Tansy;Saltmarsh;Harbour Field',
-  '16/01/2027;TBC;Saltmarsh;Mill Lane;',
-  '02/01/2027;15:00;Saltmarsh;Quay Street;',
-  '23/01/2027;14:00;Oxley;Mill Lane;',
+  `${saturday(1)};15:00;Saltmarsh;Quay Street;`,
+  `31/02/${new Date().getFullYear() + 1};14:00;Lower Tansy;Saltmarsh;Harbour Field`,
+  `${saturday(3)};TBC;Saltmarsh;Mill Lane;`,
+  `${saturday(1)};15:00;Saltmarsh;Quay Street;`,
+  `${saturday(4)};14:00;Oxley;Mill Lane;`,
 ].join('\n');
 
 test('an administrator imports a season from a spreadsheet, and goes on after a refusal', async ({
@@ -47,7 +53,7 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await expect(page.getByText('3 matches ready, 0 in the calendar.')).toBeVisible();
 
   await page.getByRole('button', { name: 'Correct', exact: false }).first().click();
-  await question.getByRole('textbox').fill('30/01/2027');
+  await question.getByRole('textbox').fill(saturday(5));
   await question.getByRole('button', { name: 'Ok' }).click();
   await expect(page.getByText('4 matches ready, 0 in the calendar.')).toBeVisible();
 
