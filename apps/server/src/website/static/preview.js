@@ -76,7 +76,10 @@ function light() {
   for (const part of document.querySelectorAll('[data-lit]')) delete part.dataset.lit;
   const parts = lit ? [...document.querySelectorAll(lit)] : [];
   for (const part of parts) part.dataset.lit = '';
-  parts[0]?.scrollIntoView({ block: 'center' });
+  if (!parts[0]) return;
+  // Within the frame only: `scrollIntoView` would move the app around it, too.
+  const { top, height } = parts[0].getBoundingClientRect();
+  scrollTo(0, scrollY + top - Math.max(24, (innerHeight - height) / 2));
 }
 
 function showPart({ path, html }) {

@@ -43,7 +43,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   async begin(): Promise<boolean> {
     await this.load();
     const menu = this.held.value;
-    if (menu?.editedTimestamp !== -1) return !!menu;
+    if (menu?.editedTimestamp !== -1 || menu.lastPublishedTimestamp) return !!menu;
     return this.write(undefined, (latest) => ({ ...latest, editedTimestamp: Date.now() }));
   }
 

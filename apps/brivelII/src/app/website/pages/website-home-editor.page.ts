@@ -120,6 +120,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   /** As the server had it last: what others change meanwhile stays. */
   private before?: SitePage;
   private changed = false;
+  /** All is saved, or the person leaves what isn't. */
+  private isOver = false;
 
   private readonly pageSaver: DelayedSave = new DelayedSave(() => this.savePage(), FOLLOWS);
   private readonly settingsSaver: DelayedSave = new DelayedSave(() => this.saveSettings());
@@ -241,6 +243,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   ngOnDestroy(): void {
+    if (this.isOver) return;
     void this.pageSaver.now();
     void this.settingsSaver.now();
   }
@@ -259,6 +262,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
         (!this.hasChanges() && !this.hasSSChange()) ||
         (await this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave'));
       if (!isLeft) return;
+      this.isOver = true;
     }
     await this.close(this.changed);
   });

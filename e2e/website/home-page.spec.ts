@@ -1,0 +1,41 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+const late = { timeout: 30_000 };
+
+test('a webmaster arranges the home page, and visitors see it once it is published', async ({
+  page,
+  colleague,
+}) => {
+  test.slow();
+  await page.goto('/app/website/pages/preview?page=%2F');
+  await page.getByRole('button', { name: 'Edit page' }).click(late);
+  const editor = page.locator('app-website-home-editor');
+
+  await editor.getByRole('button', { name: /^Fixtures and results/ }).click(late);
+  await editor.getByRole('button', { name: 'Edit sections' }).click();
+  const sections = page.locator('app-home-sections');
+  await sections.getByRole('switch', { name: 'Juniors' }).click();
+  await sections.getByRole('button', { name: 'Save changes' }).click();
+  await expect(editor.getByRole('button', { name: 'Fixtures and results Seniors' })).toBeVisible();
+
+  await editor.getByRole('button', { name: /^Find us/ }).click();
+  await editor.getByPlaceholder('Select address...').last().fill('OXLEY');
+  await editor.getByRole('button', { name: /^Oxley Rec/ }).click();
+  await editor.getByRole('switch', { name: 'Show Contact us' }).click();
+  await editor.getByRole('button', { name: 'Done' }).click();
+  await expect(editor).toHaveCount(0);
+
+  await page.goto('/app/website');
+  await page.getByRole('button', { name: /^Publish/ }).click(late);
+  await page.getByText('Publish all edited', { exact: true }).click(late);
+  await expect(page.locator('app-publish-task-modal')).toBeVisible(late);
+  await expect(page.locator('app-publish-task-modal')).toHaveCount(0, late);
+
+  await colleague.goto('/sites/saltmarsh/');
+  await expect(colleague.getByRole('heading', { name: 'Oxley Rec' })).toBeVisible();
+  await expect(colleague.getByRole('heading', { name: /Upcoming/i })).toBeVisible();
+  await expect(colleague.getByText('JUNIORS', { exact: true })).toHaveCount(0);
+  await expect(colleague.getByRole('heading', { name: /Contact us/i })).toHaveCount(0);
+});
