@@ -198,7 +198,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     });
     effect(() => {
       const rows = this.rows();
-      if (rows.length && this.members()) untracked(() => void this.checkMissingPeopleInEvent());
+      if (rows.length && this.members() && this.event())
+        untracked(() => void this.checkMissingPeopleInEvent());
     });
   }
 
@@ -330,6 +331,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     this.hasLookedForMissing = true;
     await this.events.getInviteData(event.eventFixtureId);
     const invited = this.peopleOf(event);
+    // Without them nothing can be said yet.
+    if (!invited.length) this.hasLookedForMissing = false;
     const people = invited.length ? missingPeople(this.rows(), invited, this.find) : [];
     if (!people.length || (await this.alerts.getTop()) || event !== this.event()) return;
     const alert = await this.alerts.create({

@@ -97,7 +97,13 @@ export class TeamPaymentsIndividualsPage {
   protected readonly members = computed<MemberFees[]>(() => this.loading.value() || []);
   protected readonly currency = computed(() => this.clubs.getCurrentClub().currency);
 
-  protected readonly currentFilter = signal<FeeFilter>('all');
+  /** Some clubs keep what members pay for their membership from the managers of teams. */
+  protected readonly filters = computed<FeeFilter[]>(() => {
+    const isHidden =
+      !this.isTreasurer() && !!this.clubs.getCurrentClub().clientSettings?.membershipPaymentsHidden;
+    return isHidden ? ['matchFee', 'ticket'] : ['all', 'matchFee', 'ticket', 'membership'];
+  });
+  protected readonly currentFilter = linkedSignal<FeeFilter>(() => this.filters()[0] ?? 'all');
   protected readonly currentSection = linkedSignal<Kind, Section>({
     source: this.feeType,
     computation: () => 'Outstanding',

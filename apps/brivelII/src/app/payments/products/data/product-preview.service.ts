@@ -26,7 +26,7 @@ export class ProductPreviewService {
     await this.modals.open(productPurchase, inputs, panel);
   }
 
-  private async showAsMember({ stripeProductId, clubSeasonId, title, description }: Product): Promise<void> {
+  async showAsMember({ stripeProductId, clubSeasonId, title, description }: Product): Promise<void> {
     const productGroup = {
       ...{ productGroupId: -1, clubSeasonId, heading: title, description },
       linkedProducts: [{ stripeProductId, groupDisplayName: '' }],

@@ -43,7 +43,10 @@ import { ClubProductsService } from '../data/club-products.service';
           (ionChange)="chosen.set($event.detail.value)"
         >
           @for (season of others(); track season.clubSeasonId) {
-            <ion-select-option [value]="season">{{ season.title }}</ion-select-option>
+            <ion-select-option [value]="season"
+              >{{ season.title }}
+              {{ season.archived > 0 ? ('paymentCentre.archived' | translate) : '' }}</ion-select-option
+            >
           }
         </ion-select>
         @if (chosen(); as season) {

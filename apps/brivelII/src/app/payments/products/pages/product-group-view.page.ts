@@ -9,6 +9,7 @@ import type { Product, ProductGroup } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { PassService } from '../data/pass.service';
+import { ProductPreviewService } from '../data/product-preview.service';
 import { productPurchase, type PurchaseResult } from '../products.screens';
 
 /** The products of a group, of which a member chooses one. */
@@ -47,6 +48,7 @@ export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
   private readonly passes = inject(PassService);
 
   readonly productGroup = input.required<ProductGroup>();
+  private readonly previews = inject(ProductPreviewService);
   readonly products = input.required<Product[]>();
   readonly isPreview = input<boolean>();
 
@@ -61,6 +63,9 @@ export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
   protected async open(product: Product): Promise<void> {
     const isPreview = !!this.isPreview();
     if (product.stripeProductTypeId === ProductType.Pass) return this.passes.openPass(product, { isPreview });
+    if (isPreview && product.stripeProductTypeId === ProductType.Membership) {
+      return this.previews.showAsMember(product);
+    }
     const result = await this.modals.open(productPurchase, { product, productPreview: isPreview }, panel);
     if (result) await this.close(result);
   }
