@@ -67,6 +67,7 @@ test('a locked folder opens to its teams only, also by its address', async ({ pa
 test('a link to a folder of another club offers to go there', async ({ page, pageOf }) => {
   await page.goto('/app/club/documents');
   await open(page, 'Policies');
+  await expect(page).toHaveURL(/documents\/\d+$/);
   const { pathname } = new URL(page.url());
 
   const elsewhere = await pageOf('Noor Haddad', 'brannocs');

@@ -9,14 +9,15 @@ test('an administrator starts the club’s documents, and tries again when that 
 }) => {
   // On a wide window the club's page stands beside home.
   await page.goto(isMobile ? '/app/club' : '/app/dashboard');
-  const start = page.getByText('Start club documents');
-  // It isn't offered before the address book knows who is an administrator.
-  await expect(async () => {
+  // The empty page offers it once the address book knows who is an administrator. Then the menu has it too.
+  const start = page.getByRole('button', { name: 'Start club documents' });
+  await expect(start).toBeVisible();
+  if (isMobile) {
+    await start.click();
+  } else {
     await page.getByRole('button', { name: 'Club options' }).click();
-    await start.waitFor({ timeout: 1000 }).catch(() => page.keyboard.press('Escape'));
-    await expect(start).toBeVisible({ timeout: 100 });
-  }).toPass();
-  await start.click();
+    await page.locator('ion-popover').getByText('Start club documents').click();
+  }
   const explainer = page.locator('app-explain-club-documents');
   const activate = async () => {
     await explainer.getByRole('button', { name: 'Activate' }).click();
