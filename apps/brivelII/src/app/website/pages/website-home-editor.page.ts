@@ -177,6 +177,11 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected readonly joinData = signal<LinkTarget>(targetOf(''));
   protected readonly newsData = signal<LinkTarget>(targetOf(''));
+  /** Unless the webmaster chose another page, it is the site's own for news. */
+  protected readonly newsTarget = computed(() => {
+    const chosen = this.newsData();
+    return chosen.page || chosen.externalDestination ? chosen : targetOf(this.stored()?.mainNewsPage);
+  });
 
   protected readonly locations = signal<EventVenue[]>([]);
   /** The venues that are chosen, and a place for one more. */
