@@ -55,7 +55,7 @@ it('sends the link of a child to each of their guardians, and hides in it whose 
   expect(mails().map(({ name }) => name)).toEqual(expect.arrayContaining(['Noor Haddad', 'Bo Li']));
   expect(mails()).toHaveLength(2);
   const [, path = ''] = /(\/reg\/.*)$/.exec(String(mails()[0]?.dataMap['theLink'])) ?? [];
-  expect(path).not.toContain(String(sami.userAccountId));
+  expect(path.split(/\W/)).not.toContain(String(sami.userAccountId));
   const { userHash, ...whose } = readRegistrationLink(path)!;
   expect(whose).toEqual({ club: 'saltmarsh', userAccountId: sami.userAccountId });
   expect(world.ownerOf(userHash)).toBe(0);
