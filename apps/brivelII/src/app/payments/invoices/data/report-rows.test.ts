@@ -1,9 +1,11 @@
+import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import {
   dailySubTotals,
   filteredInvoices,
+  netOf,
   type PayoutDays,
   type ReportFilter,
   type ReportInvoice,
@@ -103,12 +105,13 @@ it('writes amounts that add up to the report’s total, with credits and refunds
     invoice(paid),
     invoice({ ...paid, paymentType: 'CASH' }),
     invoice({ ...paid, refundedTimestamp: 9 }),
-    invoice({ ...paid, paymentType: 'CREDIT' }),
+    invoice({ ...paid, paymentType: 'CREDIT', clubIncome: 0 }),
     invoice(),
   ];
   const sum = (key: 'amount' | 'credits' | 'refunds') =>
     all.map(spreadAmounts).reduce((total, row) => total + row[key], 0);
-  const { totalCount, totalPaidCount } = reportTotals(all, () => false);
+  const { moneyReceived, totalCount, totalPaidCount } = reportTotals(all, () => false);
+  expect(sumOf(all.map(netOf))).toBe(moneyReceived);
   expect([sum('amount'), sum('credits'), sum('refunds')]).toEqual([totalCount, -12, -12]);
   expect(totalPaidCount).toBe(22);
 });

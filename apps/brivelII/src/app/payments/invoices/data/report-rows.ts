@@ -181,6 +181,10 @@ const isCreditNote = (invoice: Invoice) => invoice.paymentType === 'CREDIT' && !
 const isByHand = (invoice: Invoice) =>
   ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isRefunded(invoice);
 
+/** What the club has of it in the end. What went back cost its fees all the same. */
+export const netOf = (invoice: Invoice): number =>
+  isRefunded(invoice) ? -sumOf([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
+
 /** For a spreadsheet: what was asked adds up to the report's total, and what was credited or went back stands beside it. */
 export function spreadAmounts(row: ReportRow): { amount: number; credits: number; refunds: number } {
   if (isSubTotal(row)) {

@@ -49,6 +49,7 @@ import {
   dailySubTotals,
   filteredInvoices,
   isSubTotal,
+  netOf,
   type PaymentFilter,
   paymentFilters,
   type PayoutDays,
@@ -381,7 +382,7 @@ export class PaymentCentreReportsPage {
       case 'vatAmount':
         return this.format(row.amountVat);
       case 'netAmount':
-        return this.format(row.clubIncome);
+        return this.format(netOf(row));
       default:
         return this.memberText(key, row);
     }
@@ -523,7 +524,7 @@ export class PaymentCentreReportsPage {
         }
       : {
           ...{ transFee: row.stripeFee, brivelFee: row.brivelFee },
-          ...{ vatAmount: row.amountVat, netAmount: row.clubIncome },
+          ...{ vatAmount: row.amountVat, netAmount: netOf(row) },
         };
     return (sum[key] ?? 0).toFixed(2);
   }
