@@ -69,6 +69,9 @@ export class CodeBoxesComponent {
   protected typed(event: Event, index: number): void {
     const box = event.target as HTMLInputElement;
     const characters = this.fitting(box.value);
+    // A tap may have put the cursor beside the character that is being replaced.
+    const replaced = characters.indexOf(this.parts()[index] ?? '');
+    if (characters.length === 2 && replaced !== -1) characters.splice(replaced, 1);
     if (characters.length >= this.length()) {
       this.fill(characters, reading);
     } else if (characters.length) {
@@ -103,7 +106,7 @@ export class CodeBoxesComponent {
   protected entered(index: number): void {
     this.focused.set(index);
     const gap = this.parts().indexOf('');
-    if (this.touched && this.parts()[index]) this.set(index, '');
+    if (this.touched && this.parts()[index]) this.empty(index);
     else if (gap !== -1 && gap < index) this.moveTo(gap);
     else this.boxes()[index]?.nativeElement.select();
     this.touched = false;
@@ -142,6 +145,13 @@ export class CodeBoxesComponent {
 
   private set(index: number, part: string): void {
     this.parts.set(this.parts().map((other, at) => (at === index ? part : other)));
+  }
+
+  /** At once: the next key may come before the page is drawn. */
+  private empty(index: number): void {
+    this.set(index, '');
+    const box = this.boxes()[index]?.nativeElement;
+    if (box) box.value = '';
   }
 
   private moveTo(index: number): void {
