@@ -15,8 +15,12 @@ test('a player answers with one tap from home, and her manager sees it', async (
 
   const manager = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await manager.goto('/app/events');
-  await match(manager).getByRole('button', { name: 'Who comes?' }).click();
-  await expect(match(manager).getByText('Going', { exact: true })).toBeAttached();
+  // The counts stand there at once if the device has the answers already.
+  const ask = match(manager).getByRole('button', { name: 'Who comes?' });
+  await expect(async () => {
+    if (await ask.isVisible()) await ask.click({ timeout: 1000 });
+    await expect(match(manager).getByText('Going', { exact: true })).toBeAttached({ timeout: 3000 });
+  }).toPass({ timeout: 30_000 });
 
   // She changes her mind: a question first, then the answers again.
   await card.getByRole('button', { name: 'Yes. Change' }).click();

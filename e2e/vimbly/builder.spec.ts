@@ -14,7 +14,7 @@ test('makes a picture of a result, also after the first try failed', async ({ pa
   await expect(builder.locator('.poster[role=img]')).toContainText('WHAT A <B>DAY</B>');
   await builder.getByRole('button', { name: 'Done' }).first().click();
 
-  await builder.getByRole('button', { name: 'Media' }).click();
+  await builder.locator('.kinds').getByRole('button', { name: 'Media' }).click();
   await builder.getByRole('button', { name: 'Choose from the library' }).click();
   await page.locator('app-media-library img').first().click();
   await page.getByRole('button', { name: 'Continue' }).click();

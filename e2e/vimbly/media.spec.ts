@@ -3,9 +3,14 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('a photo is uploaded, named, tagged and cut out, and found again by its tag', async ({ page }) => {
+test('a photo is uploaded, named, tagged and cut out, and found again by its tag', async ({
+  page,
+  server,
+}) => {
   const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#2a7' } });
   const file = { name: 'save.png', mimeType: 'image/png', buffer: await picture.png().toBuffer() };
+  // She is quicker with the name than the server with a place for the file.
+  server.trouble('initUpload', { delay: 1500 });
   await page.goto('/app/media');
   const library = page.locator('app-media-library');
   await library.locator('input[type=file]').setInputFiles(file);

@@ -213,7 +213,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected async upload(file: File): Promise<void> {
     this.failed.set('');
     this.progress.set(0);
-    this.item.set({ originalFileName: file.name, mimeType: file.type });
+    // What was typed stays, also before another try.
+    this.item.update(({ originalFileName = file.name, tags }) => ({
+      ...{ originalFileName, mimeType: file.type },
+      ...(tags && { tags }),
+    }));
     const found = await this.picked.look(file);
     if ('fault' in found) return this.failed.set(found.fault);
     this.localPicture.set(found.imageSrc ?? '');
@@ -222,8 +226,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
         ? await this.service.uploadVideoSelected(file)
         : await this.service.uploadImgSelected(file);
       if (!upload) return this.failed.set('upload.type');
-      // What was typed meanwhile stays.
+      const { originalFileName, tags } = this.item();
       this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
+      // Until now there was nothing to save it to.
+      if (originalFileName !== file.name || tags) this.saveLater();
       const following = upload
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyed))
