@@ -47,7 +47,8 @@ test('an answer given without a network stands, and goes out once when there is 
   server,
   announced,
 }) => {
-  announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/);
+  // Without a network the worker of the chats may be missing, too, and the app does without it.
+  announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/, /merge without their worker/);
   // Who loses the network in the first seconds is told so, over the page.
   const warning = page.getByRole('alertdialog', { name: 'Network Protocol Error' });
   await page.addLocatorHandler(warning, () => warning.getByRole('button', { name: 'Ok' }).click());
