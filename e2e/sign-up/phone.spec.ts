@@ -10,6 +10,7 @@ test('a member signs in with the code from a text message', async ({ page, serve
   const code = await lastCode(server.world.outbox.letters, 5);
   await page.keyboard.type(code === '12345' ? '12346' : '12345');
   await expect(page.getByText('That’s not the code.')).toBeVisible();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
   await page.getByLabel('Character 1').click();
   await page.keyboard.type(code);
   await expect(page).toHaveURL(/\/app\//);

@@ -186,14 +186,15 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   private async finish(answer: CodeAnswer): Promise<void> {
     if ('errorCode' in answer) {
-      this.refused.set(true);
+      this.refuse();
       const { errorCode, errorMessage } = answer;
       const isKnown = errorCode === 'BRIVEL-04';
       const header = isKnown ? 'ErrorCode.BRIVEL-04' : `${this.language.text('Error')}: ${errorCode}`;
       void this.toast.presentToastWithOptions(
         isKnown ? '' : errorMessage,
         header,
-        'middle',
+        // In the middle it would lie on the boxes.
+        undefined,
         5000,
         true,
         'warning',
@@ -206,8 +207,14 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     await this.close(answer);
   }
 
-  private async informError(message: string): Promise<void> {
+  /** Whoever types the code again begins with its first character. */
+  private refuse(): void {
     this.refused.set(true);
+    this.boxes().focus();
+  }
+
+  private async informError(message: string): Promise<void> {
+    this.refuse();
     void this.toast.presentToastWithOptions(message, 'Error', undefined, 5000, true, undefined, REFUSED);
   }
 }
