@@ -57,6 +57,8 @@ test.describe('a club that has nothing', () => {
   }) => {
     const club = await openClub(page);
     await expect(club.getByText('Get exploring!')).toBeVisible({ timeout: 15_000 });
+    // The menu has the tools once the address book knows who is an administrator.
+    await expect(club.getByRole('button', { name: 'Start club documents' })).toBeVisible();
     await club.getByRole('button', { name: 'Club options' }).click();
     await page.getByRole('button', { name: 'Match Reports' }).click();
     const details = page.locator('app-edit-club-details');
