@@ -18,7 +18,8 @@ test('a newcomer with an Apple account goes on to a club, and is not somebody el
   await choose(page, 'Apple', 'Sam Newcomer');
   await expect(page).toHaveURL(/\/welcome\/create$/);
 
-  await page.getByRole('button', { name: 'Back' }).click();
+  // The page before it may still be leaving.
+  await page.locator('app-new-club-step').getByRole('button', { name: 'Back' }).click();
   await expect(page.getByRole('heading', { name: 'Login' })).toBeVisible();
   await choose(page, 'Apple', 'Wren Ito');
   await expect(page).toHaveURL(/\/app\//);
