@@ -79,6 +79,11 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     return known ?? this.said() ?? this.cardData();
   });
 
+  /** Who opens a post right after the start sees its author as soon as the members are there. */
+  protected readonly author = computed(() => {
+    this.members();
+    return this.userFromMap() ?? this.book.getContactSync(this.post().userAccountId);
+  });
   protected readonly text = computed(() => textOf(this.post()));
   protected readonly isMembers = computed(() => isMembersPost(this.post()));
   protected readonly isCollection = computed(() => this.isMembers() && this.post().postItems.length > 1);
@@ -103,6 +108,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
 
   protected readonly target = signal<Target | undefined>(undefined);
   protected readonly answeredAuthor = computed(() => {
+    this.members();
     const { answered } = this.target() ?? {};
     return answered && this.book.getContactSync(answered.userAccountId);
   });
