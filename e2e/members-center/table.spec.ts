@@ -31,7 +31,7 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await table.getByRole('textbox', { name: 'Noor Haddad', exact: true }).fill('88');
   await table.getByRole('button', { name: 'Save Shirt Numbers', exact: true }).click();
   await expect(table.getByRole('cell', { name: '88', exact: true })).toBeVisible();
-  expect(server.received('updateProfile')).toHaveLength(1);
+  await expect.poll(() => server.received('updateProfile')).toHaveLength(1);
 
   await table.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).check();
   await table.getByRole('button', { name: 'Send notifications', exact: true }).click();
