@@ -16,8 +16,8 @@ import { cutOffDates } from '../data/start-page';
 @Component({
   selector: 'app-page1',
   imports: [ionic, ClubHeadComponent, TranslatePipe],
-  templateUrl: './page1.page.html',
-  styleUrl: './page1.page.css',
+  templateUrl: './who-joins.page.html',
+  styleUrl: './who-joins.page.css',
 })
 export class Page1Page implements OnInit {
   private readonly clubRegService = inject(ClubRegisterService);
