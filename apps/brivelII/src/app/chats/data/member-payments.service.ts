@@ -4,6 +4,7 @@ import { MembershipStatusService } from '@app/payments/invoices/data/membership-
 import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { ClubService } from '@app/session/data/club.service';
 import { isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
@@ -19,6 +20,7 @@ export type MemberPayments = Record<PaymentFilter, ReadonlySet<number>>;
 export class MemberPaymentsService {
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly settlement = inject(SettlementService);
 
@@ -28,7 +30,7 @@ export class MemberPaymentsService {
     const season = await this.cps.getCurrentClubSeason();
     if (!season) return false;
     const [invoices, checked] = await Promise.all([
-      this.cps.getInvoiceReport({ clubSeasonId: season.clubSeasonId, invoiceSearchField: 'CREATED' }),
+      this.invoices.getInvoiceReport({ clubSeasonId: season.clubSeasonId, invoiceSearchField: 'CREATED' }),
       this.memberships.checkTeamListMemberships(members),
       this.settlement.gotAutoPay(club),
     ]);

@@ -14,6 +14,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { isConcession, optionName, orderedOptions } from '@app/payments/products/data/ordered-options';
 import { deferredExplainer } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -65,6 +66,7 @@ export class TicketBookingComponent {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
+  private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly invoices = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
@@ -242,7 +244,7 @@ export class TicketBookingComponent {
     // Somebody else of the family was quicker.
     if (held.length) return this.changed.emit();
     const description = `${title} ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
-    const invoices = await this.cps.createInvoices({
+    const invoices = await this.clubInvoices.createInvoices({
       ...{ targetUserAccountId: this.currentUser().userAccountId, eventFixtureId, description },
       paymentDueDate: -1,
       invoiceItems: rows.map(({ userAccountId, name, ticketProduct }) => ({
@@ -291,7 +293,7 @@ export class TicketBookingComponent {
 
   /** The tickets that these people have by now; false when the server can't tell, which the person hears. */
   private async heldBy(people: number[]): Promise<HeldTicket[] | false> {
-    const invoices = await this.cps.allEventFixtureInvoices(this.event().eventFixtureId);
+    const invoices = await this.clubInvoices.allEventFixtureInvoices(this.event().eventFixtureId);
     const members = people.filter((id) => id > 0);
     return invoices && alreadyServed(invoices, members);
   }

@@ -3,6 +3,8 @@ import type { ParamTarget } from '@app/chats/data/chat.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { MatchFeesService } from '@app/payments/products/data/match-fees.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { productsFor } from '@app/payments/invoices/data/product-choice';
 import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
 import { type Alert, AlertsService } from '@app/platform/data/alerts.service';
@@ -41,6 +43,8 @@ export class EventFeesService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
+  private readonly matchFees = inject(MatchFeesService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -204,8 +208,8 @@ export class EventFeesService {
 
   /** Leads to the match fees of an event, or of one member: to look through them, or to ask for them. */
   async setUpMatchFees(eventFixtureId: number, memberId?: number, event?: EventFixture): Promise<void> {
-    if (!(await this.cps.checkHasMatchFees())) return;
-    const summaries = await this.cps.getEventInvoiceSummary(eventFixtureId);
+    if (!(await this.matchFees.checkHasMatchFees())) return;
+    const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId);
     const summary = summaries && summaries[0];
     const hasFees =
       !!summary &&
@@ -304,7 +308,7 @@ export class EventFeesService {
   }
 
   hasMatchFees(): Promise<boolean> {
-    return this.cps.hasMatchFees();
+    return this.matchFees.hasMatchFees();
   }
 
   /** Shows what was found out about an invited person, such as that they paid. */

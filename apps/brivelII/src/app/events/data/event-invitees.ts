@@ -2,7 +2,7 @@ import { inject } from '@angular/core';
 import { told } from '@app/session/data/told';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -40,7 +40,7 @@ type PlaceMethod =
 export abstract class EventInvitees extends EventSync {
   protected readonly actions = inject(UserActionService);
   protected readonly user = inject(UserAccountService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   protected readonly dates = inject(DateTimeService);
 
   private readonly wanted = this.clubs.hold<Set<number>>();
@@ -229,7 +229,7 @@ export abstract class EventInvitees extends EventSync {
     const { eventUsersData, spacesAvailable = 0, stripeProductIds } = event ?? {};
     const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
     if (!eventUsersData || !sells || (!refresh && isFresh(eventUsersData))) return false;
-    const summaries = await this.cps.getEventInvoiceSummary(eventFixtureId, refresh);
+    const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, refresh);
     const paymentData = summaries && summaries[0];
     const now = this.known(eventFixtureId);
     if (!paymentData || !now?.eventUsersData) return false;

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import type { EventFixture } from '@common/wire/events';
 import { paidPlaces } from './attendance-counts';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -9,7 +9,7 @@ import { EventFeesService } from './event-fees.service';
 /** Who of a family has a ticket for an event, and what it sells. */
 @Injectable({ providedIn: 'root' })
 export class EventTicketService {
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
 
@@ -21,7 +21,7 @@ export class EventTicketService {
   ): Promise<TicketState | false> {
     const [products, summaries] = await Promise.all([
       this.fees.initProducts(false, event.stripeProductIds ?? []),
-      this.cps.getEventInvoiceSummary(event.eventFixtureId, true),
+      this.invoices.getEventInvoiceSummary(event.eventFixtureId, true),
     ]);
     if (!products || !summaries) return false;
     const [summary] = summaries;

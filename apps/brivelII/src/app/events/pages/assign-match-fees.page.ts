@@ -1,6 +1,6 @@
 import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -42,7 +42,7 @@ interface FeeRow extends InviteeRow {
 export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly fees = inject(EventFeesService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
@@ -78,7 +78,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
 
   protected readonly predict = new Task(async () => {
     const baseStripeInvoiceProductId = this.possibleProducts()[0]?.currentStripeInvoiceProductId ?? 0;
-    const prices = await this.cps.getPredictedMatchFeeProducts({
+    const prices = await this.invoices.getPredictedMatchFeeProducts({
       eventFixtureId: this.eventFixtureId(),
       clubSeasonId: this.clubSeasonId(),
       baseStripeInvoiceProductId,
@@ -114,8 +114,8 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     }
     const request = { eventFixtureId, clubSeasonId: this.clubSeasonId(), sendNotifications, confirmFeesJson };
     const isDone = this.isMatch()
-      ? await this.cps.confirmMatchFees(request)
-      : await this.cps.confirmTickets(request);
+      ? await this.invoices.confirmMatchFees(request)
+      : await this.invoices.confirmTickets(request);
     if (!isDone) return;
     const key = this.isMatch() ? 'confirmed' : 'feesConfirmed';
     void this.toasts.presentToast(`events.assignMatchFees.${key}`);

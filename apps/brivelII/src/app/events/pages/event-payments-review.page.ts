@@ -44,7 +44,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import {
   missingPeople,
   type PaymentReviewRow,
@@ -93,7 +93,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly events = inject(EventFixtureService);
@@ -210,7 +210,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (offline) return;
     const [event, summaries, usesAutoPay] = await Promise.all([
       this.events.getEventFixture(id),
-      this.cps.getEventInvoiceSummary(id, refresh),
+      this.invoices.getEventInvoiceSummary(id, refresh),
       this.autoPay.checkClubAutoPay(club),
     ]);
     if (id !== this.id() || club.club !== this.club().club) return;

@@ -13,7 +13,7 @@ import { Router } from '@angular/router';
 import { ChatService } from '@app/chats/data/chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -87,7 +87,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly selection = inject(EventSelectionService);
   protected readonly actions = inject(OpenEventActionsService);
   protected readonly rewards = inject(PlayerRewardsService);
-  private readonly products = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
@@ -202,7 +202,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly payments = new Task(async () => {
     const event = this.view.event();
     if (!event) return;
-    const summaries = await this.products.getEventInvoiceSummary(event.eventFixtureId);
+    const summaries = await this.invoices.getEventInvoiceSummary(event.eventFixtureId);
     if (!summaries) return;
     const [{ owingInvoices, paidInvoices } = { owingInvoices: [], paidInvoices: [] }] = summaries;
     if (owingInvoices.length + paidInvoices.length) return this.reviewFees(event);

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -26,7 +26,7 @@ export class MassDeleteService {
   private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
   private readonly language = inject(LanguageService);
-  private readonly products = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
@@ -72,7 +72,7 @@ export class MassDeleteService {
     if (userAccountId === this.user.getCurrentUser().userAccountId) return 'oneself';
     const needed = await this.isNeeded(userAccountId, gone);
     if (needed) return needed;
-    const due = await this.products.getPaymentsDue(userAccountId);
+    const due = await this.invoices.getPaymentsDue(userAccountId);
     if (!due) return 'unknown';
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
     const contact = await this.book.markAsDeleted(userAccountId);

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { Contact } from '@common/wire/contacts';
@@ -63,7 +63,7 @@ it('lets a whole family go, whoever was ticked first', async () => {
 it('asks before it deletes who still owes something, and keeps whom it knows too little of', async () => {
   const { deleteAll, stays, trouble } = await open();
   const ask = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
-  vi.spyOn(TestBed.inject(ClubProductsService), 'getPaymentsDue').mockResolvedValueOnce([{} as Invoice]);
+  vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockResolvedValueOnce([{} as Invoice]);
   trouble('deleteContact', { refuse: 'Not today' });
   const names = ['Wren Ito', 'Bo Li', 'Gwenllian Prys-Abercrombie'];
   expect(await deleteAll(...names)).toEqual(['Wren: unpaid', 'Bo: refused', 'Gwenllian: oneself']);

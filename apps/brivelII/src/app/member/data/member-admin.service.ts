@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -25,7 +25,7 @@ export class MemberAdminService {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly products = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly membership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
     ?.membership;
   private readonly toasts = inject(ToastService);
@@ -48,7 +48,7 @@ export class MemberAdminService {
     const paid = membership?.hasMembership;
     if (paid && !(await this.ask('hasMembership', 'hasMembershipQuestion'))) return false;
     // Without an answer nobody knows what they owe, so the member stays.
-    const due = await this.products.getPaymentsDue(contact.userAccountId);
+    const due = await this.invoices.getPaymentsDue(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
     if (!(await this.working(() => this.book.markAsDeleted(contact.userAccountId)))) return false;
     for (const guardian of leftWithoutChildren(contact, (id) => this.book.getContactSync(id))) {

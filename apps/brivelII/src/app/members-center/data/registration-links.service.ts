@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -26,7 +26,7 @@ export class RegistrationLinksService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
@@ -87,7 +87,7 @@ export class RegistrationLinksService {
   /** False when it was refused, which the person was told. */
   async sendLinkEmail(reader: Person, theLink: string): Promise<boolean> {
     const sender = this.account.getCurrentUser();
-    const sent = await this.cps.sendEmail({
+    const sent = await this.invoices.sendEmail({
       templateId: Environment.registrationLinkTemplate,
       ...{ name: fullName(reader), email: reader.email },
       dataMap: {

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { firstKnown } from '@common/first-known';
 import { isDeletedMember, relativeIds } from '@common/members';
@@ -17,7 +17,7 @@ export class SampleMemberService {
   private readonly labels = inject(ContactLabelService);
   private readonly members = inject(MembersService);
   private readonly memberships = inject(MembershipStatusService);
-  private readonly products = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
 
   async find(email: string): Promise<Contact | undefined> {
     const members = (await this.members.getMembers()) || [];
@@ -38,7 +38,7 @@ export class SampleMemberService {
       this.alerts.confirm(`contactDetail.deleteMem.${header}`, `contactDetail.deleteMem.${text}`, 'Yes');
     if (hasMembership && !(await ask('hasMembership', 'hasMembershipQuestion'))) return false;
     // Without an answer nobody knows what they owe.
-    const due = await this.products.getPaymentsDue(member.userAccountId);
+    const due = await this.invoices.getPaymentsDue(member.userAccountId);
     if (!due || (due.length && !(await ask('unpaid', 'unpaidQuestion')))) return false;
     return !!(await this.book.markAsDeleted(member.userAccountId));
   }

@@ -6,6 +6,7 @@ import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -70,6 +71,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);
@@ -330,7 +332,8 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       void this.toasts.presentToast(this.language.text('downloadWizard.many', { count: ids.length }));
     }
     await this.progress.each('downloadWizard.paymentData', kinds, async (kind) => {
-      const found = kind === 'memInvoice' ? await this.memberships() : await this.cps.getPaymentsDue(ids);
+      const found =
+        kind === 'memInvoice' ? await this.memberships() : await this.invoices.getPaymentsDue(ids);
       const byMember = invoicesByMember(found || []);
       for (const [id, invoices] of byMember) {
         if (kind === 'outstandingPayments') late.set(id, overdueAmount(invoices));
@@ -353,6 +356,6 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   private async memberships(): Promise<Invoice[] | false> {
     const season = this.clubSeason() ?? (await this.cps.getCurrentClubSeason());
     const clubSeasonId = season ? season.clubSeasonId : -1;
-    return this.cps.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);
+    return this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);
   }
 }

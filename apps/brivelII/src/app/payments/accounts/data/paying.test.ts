@@ -16,7 +16,7 @@ import { providerOf } from '../../../../../../server/src/payments/checkout/provi
 import { madeInvoices } from '../../../../../../server/src/payments/invoices/made';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { deferredPayments } from '../accounts.screens';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
@@ -84,7 +84,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
   device.enter('saltmarsh');
 
   const { userAccountId } = device;
-  const cps = TestBed.inject(ClubProductsService);
+  const invoices = TestBed.inject(ClubInvoicesService);
   return {
     ...device,
     ways,
@@ -95,7 +95,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     order: async (stripeInvoiceProductId = ticket): Promise<Invoice[]> => {
       const item = { stripeInvoiceProductId, userAccountId, notes: '' };
       const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, description: 'Ball' };
-      return (await cps.createInvoices({ ...wish, paymentDueDate: -1, invoiceItems: [item] })) || [];
+      return (await invoices.createInvoices({ ...wish, paymentDueDate: -1, invoiceItems: [item] })) || [];
     },
     /** As the server keeps it. */
     kept: ([invoice]: Invoice[]) =>
@@ -123,7 +123,7 @@ function lose(method: string) {
 
 it('asks for a card once, and pays with it', async () => {
   const { ways, order, pay, kept, asked } = await person('Wren Ito');
-  const changed = vi.spyOn(TestBed.inject(ClubProductsService), 'invoicesChanged');
+  const changed = vi.spyOn(TestBed.inject(ClubInvoicesService), 'invoicesChanged');
   const first = await order();
   expect(await pay(first)).toMatchObject({ paymentsMade: [{ paymentType: 'STRIPE' }], needsReload: false });
   await pay(await order());
@@ -200,7 +200,7 @@ it('keeps no payment for later, and says so when nobody can tell', async () => {
   expect(asked('makePayments')).toEqual([]);
 
   lose('makePayments');
-  vi.spyOn(TestBed.inject(ClubProductsService), 'getPaymentsDue').mockReturnValue(
+  vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockReturnValue(
     new Promise(() => undefined),
   );
   expect(await pay(invoices)).toMatchObject({ paymentsMade: [], needsReload: true });

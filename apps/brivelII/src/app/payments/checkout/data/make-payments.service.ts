@@ -7,7 +7,7 @@ import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/w
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PassProductUpdateService } from '../../products/data/pass-product-update.service';
 import { StripeMkIIService } from './stripe-mk-ii.service';
 import { StripeService } from './stripe.service';
@@ -47,7 +47,7 @@ const patience = 30_000;
 export class MakePaymentsService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly passes = inject(PassProductUpdateService);
   private readonly payments = inject(StripeMkIIService);
   private readonly session = inject(UserAccountService);
@@ -83,7 +83,7 @@ export class MakePaymentsService {
       if (error.reason !== 'lost') return this.refused(error);
       outcome = await this.lookUp(invoices);
     }
-    this.cps.invoicesChanged();
+    this.invoices.invoicesChanged();
     if (outcome) this.passes.bumpPPPBSifPass(outcome.paymentsMade);
     return outcome;
   }
@@ -142,7 +142,7 @@ export class MakePaymentsService {
   private async lookUp(invoices: Invoice[]): Promise<PaymentOutcome | false> {
     await new Promise((later) => setTimeout(later, settling));
     const payers = new Set(invoices.map(({ userAccountId }) => userAccountId));
-    const asked = Promise.all([...payers].map((payer) => this.cps.getPaymentsDue(payer)));
+    const asked = Promise.all([...payers].map((payer) => this.invoices.getPaymentsDue(payer)));
     const late = new Promise<(Invoice[] | false)[]>((tooLate) =>
       setTimeout(() => tooLate([false]), patience),
     );

@@ -3,6 +3,7 @@ import type { AdminSource } from '@app/member/data/member-view.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { paymentMethods } from '@app/payments/checkout/checkout.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -87,6 +88,7 @@ export class ContactPaymentsComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
+  private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(PaymentLinksService);
@@ -145,7 +147,7 @@ export class ContactPaymentsComponent {
   /** Also who doesn't use the app can pay from the mail. */
   private async paymentLink(): Promise<void> {
     const member = this.userAccount();
-    const due = await this.cps.getPaymentsDue(member.userAccountId, true);
+    const due = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
     if (!due) return;
     const isOwed = (invoice: Invoice) =>
       !isCredit(invoice) && !isCollected(invoice) && invoice.paymentDueTimestamp <= Date.now();
@@ -166,7 +168,7 @@ export class ContactPaymentsComponent {
   }
 
   private async assignCreditNote(): Promise<void> {
-    const invoices = await this.cps.getPaymentsDue(this.userAccountId());
+    const invoices = await this.clubInvoices.getPaymentsDue(this.userAccountId());
     if (!invoices) return;
     const due = invoices.find(
       (invoice) =>

@@ -33,6 +33,7 @@ import { autoPayDispute } from '../../accounts/accounts.screens';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, isRemoved } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import {
   type MembersOutstanding,
   type MembersStatement,
@@ -64,6 +65,7 @@ export class AutoPayStatementsComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly chats = inject(ChatService);
   private readonly cps = inject(ClubProductsService);
+  private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly explanations = inject(MoreInfoService);
   private readonly history = inject(PaymentHistoryService);
   private readonly language = inject(LanguageService);
@@ -208,7 +210,7 @@ export class AutoPayStatementsComponent {
         return;
       }
       this.replace(answer);
-      this.cps.invoicesChanged();
+      this.clubInvoices.invoicesChanged();
     } finally {
       this.retrying.set(0);
     }

@@ -5,7 +5,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
 import { SettlementService } from './settlement.service';
@@ -23,7 +23,7 @@ export interface HeldMembership {
 export class BuyProductService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
@@ -32,7 +32,7 @@ export class BuyProductService {
   async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[]> {
     const club = this.clubs.getCurrentClub();
     const [invoices] = await Promise.all([
-      this.cps.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
+      this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
       this.settlement.gotAutoPay(club),
     ]);
     const own = (invoices || []).filter(
@@ -84,7 +84,7 @@ export class BuyProductService {
   ): Promise<Invoice[] | false> {
     const stripeInvoiceProductId = option.currentStripeInvoiceProductId;
     if (option.stripeProductTypeId === ProductType.Membership) {
-      const due = await this.cps.getPaymentsDue(userAccountId, true);
+      const due = await this.invoices.getPaymentsDue(userAccountId, true);
       if (!due) return false;
       const open = due.find(
         ({ clubSeasonId: season, firstInstalmentInvoiceId = 0, invoiceProducts, stripeInvoiceItems }) =>
@@ -95,14 +95,14 @@ export class BuyProductService {
       );
       if (open?.invoiceProducts[0]?.stripeInvoiceProductId === stripeInvoiceProductId) return [open];
       if (open) {
-        return this.cps.transferInvoicesProduct({
+        return this.invoices.transferInvoicesProduct({
           ...{ stripeInvoiceId: open.stripeInvoiceId, stripeInvoiceProductId },
           ...{ targetUserAccountId: open.userAccountId, notifyUser: false },
         });
       }
     }
     const { firstName, lastName } = this.account.getCurrentUser();
-    return this.cps.createInvoices({
+    return this.invoices.createInvoices({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
       description: this.language.text('payments.memberships.purchasedBy', {
         name: `${firstName} ${lastName}`,

@@ -8,7 +8,7 @@ import { isCollected, isCredit, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { invoiceDetail } from '../invoices.screens';
 import { type InvoiceActionResult, InvoiceOptionsService, type TakenAs } from './invoice-options.service';
 
@@ -41,7 +41,7 @@ export class InvoiceMenuService {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(InvoiceOptionsService);
-  private readonly products = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(ActionSheetController);
   private readonly user = inject(UserAccountService);
@@ -51,7 +51,7 @@ export class InvoiceMenuService {
     if (this.options.isWorking(invoice)) return undefined;
     const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
     if (isPart && !plan.length) {
-      const due = (await this.products.getPaymentsDue([invoice.userAccountId])) || [];
+      const due = (await this.invoices.getPaymentsDue([invoice.userAccountId])) || [];
       plan = due
         .filter((one) => firstOf(one) === firstOf(invoice) && !isCollected(one))
         .sort((one, other) => one.stripeInvoiceId - other.stripeInvoiceId);

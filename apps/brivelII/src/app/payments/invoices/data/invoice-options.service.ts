@@ -22,6 +22,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { creditNote, editInvoiceAmounts, markInstalmentsPaid } from '../invoices.screens';
 import { baseProductOf, priceOf } from './rates';
 
@@ -65,6 +66,7 @@ export class InvoiceOptionsService {
   private readonly branding = inject(BrandingService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -138,7 +140,7 @@ export class InvoiceOptionsService {
         clubIncome: Number(wish.clubIncome) || -1,
         notes: wish.notes ?? '',
       };
-      const answer = await this.held(this.cps.applyCreditNote(request), LONG);
+      const answer = await this.held(this.invoices.applyCreditNote(request), LONG);
       return answer && answer.stripeInvoice
         ? {
             action: 'creditNoteApplied',
@@ -161,14 +163,14 @@ export class InvoiceOptionsService {
       ...{ stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1 },
       ...{ targetUserAccountId: user.userAccountId, amount: Number(wish.amount), notes: wish.notes ?? '' },
     };
-    return !!(await this.held(this.cps.applyCreditNote(request), LONG));
+    return !!(await this.held(this.invoices.applyCreditNote(request), LONG));
   }
 
   deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
       const text = this.language.text('teamPayments.deleteInvoicePrompt', this.about(invoice));
       const isSure = await this.ask(text, { header: 'Delete Invoice', yes: 'teamPayments.delete' });
-      const gone = isSure && (await this.held(this.cps.deleteStripeInvoice(invoice.stripeInvoiceId)));
+      const gone = isSure && (await this.held(this.invoices.deleteStripeInvoice(invoice.stripeInvoiceId)));
       return gone ? { action: 'deleted' } : undefined;
     });
   }
@@ -183,7 +185,7 @@ export class InvoiceOptionsService {
       const { cardCost, cashCost, notes } = changed;
       const request = { amount: Number(cardCost), amountCash: Number(cashCost), notes };
       const { stripeInvoiceId, contact } = invoice;
-      const updated = await this.held(this.cps.editInvoice({ stripeInvoiceId, ...request }));
+      const updated = await this.held(this.invoices.editInvoice({ stripeInvoiceId, ...request }));
       return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
     });
   }
@@ -241,7 +243,7 @@ export class InvoiceOptionsService {
     const { stripeInvoiceId, userAccountId, eventFixtureId, contact } = invoice;
     const request = { stripeInvoiceId, stripeInvoiceProductId: price, targetUserAccountId: userAccountId };
     const updated = await this.held(
-      this.cps.transferInvoicesProduct({ ...request, notifyUser: false, eventFixtureId }),
+      this.invoices.transferInvoicesProduct({ ...request, notifyUser: false, eventFixtureId }),
       SHORT,
     );
     const changed = updated && (updated.find((one) => one.stripeInvoiceId === stripeInvoiceId) ?? updated[0]);
@@ -254,7 +256,7 @@ export class InvoiceOptionsService {
       const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, amountAsked(invoice)) };
       if (!(await this.ask(this.language.text(`teamPayments.clearPayment${kind}`, paid)))) return undefined;
       const { stripeInvoiceId, contact } = invoice;
-      const cleared = await this.held(this.cps.clearPayment(stripeInvoiceId), SHORT);
+      const cleared = await this.held(this.invoices.clearPayment(stripeInvoiceId), SHORT);
       if (!cleared) return undefined;
       void this.toasts.presentToast(this.language.text('teamPayments.clearedPayment', this.about(invoice)));
       return { action: 'unpaid', invoice: { ...cleared, contact } };
@@ -271,7 +273,7 @@ export class InvoiceOptionsService {
     const { bgColor = '', textColor = '', highlight = '' } = branding;
     const product = invoice.invoiceProducts.map((line) => lineText(line, invoice)).join(',<br/>');
     const { reference, paidTimestamp, paymentType } = invoice;
-    const sent = await this.cps.sendEmail({
+    const sent = await this.invoices.sendEmail({
       templateId: Environment.receiptTemplate,
       name: nameOf(payer),
       email,
@@ -323,9 +325,9 @@ export class InvoiceOptionsService {
     { userAccountId }: Collector,
     kind: TakenAs,
   ): Promise<Invoice | false> {
-    if (kind === 'cash') return this.cps.markCashPayment(stripeInvoiceId, userAccountId);
-    if (kind === 'bacs') return this.cps.paidByBACS(stripeInvoiceId, userAccountId);
-    return this.cps.paidByPOS(stripeInvoiceId, userAccountId);
+    if (kind === 'cash') return this.invoices.markCashPayment(stripeInvoiceId, userAccountId);
+    if (kind === 'bacs') return this.invoices.paidByBACS(stripeInvoiceId, userAccountId);
+    return this.invoices.paidByPOS(stripeInvoiceId, userAccountId);
   }
 
   private async working<T>({ stripeInvoiceId }: Invoice, work: () => Promise<T>): Promise<T | undefined> {

@@ -8,6 +8,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { InvoiceOptionsService } from './invoice-options.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -37,7 +38,7 @@ async function treasurer(name = 'Bo Li') {
   const buy = async (title: string): Promise<Invoice[]> => {
     const product = (await cps.getCurrentClubSeasonProducts()).find((one) => one.title === title);
     const { userAccountId } = noor;
-    const made = await cps.createInvoices({
+    const made = await TestBed.inject(ClubInvoicesService).createInvoices({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
       invoiceItems: [
         { stripeInvoiceProductId: product?.currentStripeInvoiceProductId ?? 0, userAccountId, notes: '' },

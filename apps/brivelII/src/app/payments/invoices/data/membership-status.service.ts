@@ -4,6 +4,7 @@ import { ProductType } from '@common/product-type';
 import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';
 import { SettlementService } from './settlement.service';
 import { membershipOf } from './membership-status';
@@ -12,6 +13,7 @@ import { membershipOf } from './membership-status';
 @Injectable({ providedIn: 'root' })
 export class MembershipStatusService {
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly settlement = inject(SettlementService);
 
@@ -44,7 +46,7 @@ export class MembershipStatusService {
     const club = this.clubs.getCurrentClub();
     const [all, invoices, required] = await Promise.all([
       this.cps.getProducts(clubSeasonId, false, true),
-      this.cps.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
+      this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
       this.settlement.gotAutoPay(club),
     ]);

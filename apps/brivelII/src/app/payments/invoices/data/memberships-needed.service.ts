@@ -4,6 +4,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { liveLabelIds } from '../../products/data/offered-products';
 import { isOffered } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
@@ -28,6 +29,7 @@ export interface MembershipsNeeded {
 @Injectable({ providedIn: 'root' })
 export class MembershipsNeededService {
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly status = inject(MembershipStatusService);
 
   /** False when that can't be found out. */
@@ -41,7 +43,7 @@ export class MembershipsNeededService {
       this.status.checkTeamListMemberships(family),
       this.cps.getProducts(clubSeasonId),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
-      this.cps.getPaymentsDue(ids),
+      this.invoices.getPaymentsDue(ids),
     ]);
     if (!products || !required || !due) return false;
     // Who has still to pay for one finds it among the payments.

@@ -8,6 +8,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { SettlementService } from './settlement.service';
 
 /** What the members of a club still owe of a season. */
@@ -30,6 +31,7 @@ export class OutstandingFeesService {
   private readonly autoPay = inject(AutoPayService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly settlement = inject(SettlementService);
 
   /** Undefined until somebody asked, and again in another club. */
@@ -42,7 +44,10 @@ export class OutstandingFeesService {
     const currentSeason = await this.cps.getCurrentClubSeason();
     if (!currentSeason) return;
     const [invoices] = await Promise.all([
-      this.cps.getInvoiceReport({ clubSeasonId: currentSeason.clubSeasonId, invoiceSearchField: 'CREATED' }),
+      this.invoices.getInvoiceReport({
+        clubSeasonId: currentSeason.clubSeasonId,
+        invoiceSearchField: 'CREATED',
+      }),
       this.autoPay.checkClubAutoPay(club),
     ]);
     if (!invoices || this.clubs.getCurrentClub().club !== club.club) return;

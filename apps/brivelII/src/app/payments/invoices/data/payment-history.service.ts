@@ -11,7 +11,7 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed } from '../../accounts/data/statements';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { type Outstanding, outstandingOf } from './auto-pay-outstanding';
 import { PaymentUtilsService } from './payment-utils.service';
 import type { PaymentsDueSummary } from './payments-due';
@@ -47,7 +47,7 @@ export class PaymentHistoryService {
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
@@ -55,7 +55,7 @@ export class PaymentHistoryService {
   /** Paid and on their way, the latest first; false after a failure, which the person was told of. */
   async invoices(target: number): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
     const [history, due] = await Promise.all([
-      this.cps.getPaymentsHistory(target, []),
+      this.clubInvoices.getPaymentsHistory(target, []),
       this.payments.getPaymentsDue(target),
     ]);
     if (!history) return false;

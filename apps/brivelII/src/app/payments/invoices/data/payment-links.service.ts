@@ -7,7 +7,7 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
 import type { Contact } from '@common/wire/contacts';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { InvoiceOptionsService } from './invoice-options.service';
 
 /** Asks members by mail to pay what they owe. */
@@ -15,7 +15,7 @@ import { InvoiceOptionsService } from './invoice-options.service';
 export class PaymentLinksService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly options = inject(InvoiceOptionsService);
   private readonly progress = inject(ProgressService);
@@ -39,7 +39,7 @@ export class PaymentLinksService {
   async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {
     const sender = this.account.getCurrentUser();
     const { firstName, lastName } = contact;
-    const sent = await this.cps.sendEmail({
+    const sent = await this.invoices.sendEmail({
       templateId: Environment.paymentOverdueTemplate,
       ...{ name: `${firstName} ${lastName}`, email },
       dataMap: {

@@ -16,6 +16,7 @@ import { BehaviorSubject, type Observable } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import {
   buyingLabelIds,
   hasCards,
@@ -42,6 +43,7 @@ export type PaymentResult = boolean | 'reload';
 @Injectable({ providedIn: 'root' })
 export class PaymentUtilsService {
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly user = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
@@ -81,7 +83,7 @@ export class PaymentUtilsService {
   ): Promise<PaymentsDueSummary | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices, seasons] = await Promise.all([
-      this.cps.getPaymentsDue(target, force),
+      this.invoices.getPaymentsDue(target, force),
       this.cps.getAllClubSeasons({ remembered: true }),
       this.settlement.gotAutoPay(club),
     ]);

@@ -10,6 +10,7 @@ import { signIn } from '../../../../../../server/src/testing/device';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { MembershipStatusService } from './membership-status.service';
 import { PaymentUtilsService } from './payment-utils.service';
 
@@ -25,14 +26,14 @@ async function open(name: string, world?: Awaited<ReturnType<typeof signIn>>['wo
   const products = await cps.getCurrentClubSeasonProducts();
   const named = (title: string) => products.find((product) => product.title === title) as Product;
   const buy = (userAccountId: number, title: string) =>
-    cps.createInvoices({
+    TestBed.inject(ClubInvoicesService).createInvoices({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
       invoiceItems: [
         { stripeInvoiceProductId: named(title).currentStripeInvoiceProductId, userAccountId, notes: '' },
       ],
     });
   const me = () => book.getContactSync(device.userAccountId) as Contact;
-  return { ...device, book, cps, utils, named, buy, me };
+  return { ...device, book, utils, named, buy, me };
 }
 
 it('shows a parent what the family has to pay, and whose it is', async () => {
@@ -46,7 +47,7 @@ it('shows a parent what the family has to pay, and whose it is', async () => {
 });
 
 it('offers a family a pass until all of them have it', async () => {
-  const { buy, utils, cps, me, world } = await open('Noor Haddad');
+  const { buy, utils, me, world } = await open('Noor Haddad');
   const treasurer = { userId: world.personNamed('Bo Li').userAccountId };
   const { ledgerOf } = await import('../../../../../../server/src/payments/invoices/ledger');
   const offers = async () => {
@@ -63,7 +64,7 @@ it('offers a family a pass until all of them have it', async () => {
     expect(await offers()).toHaveLength(2);
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
     ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, paid, treasurer);
-    cps.invoicesChanged();
+    TestBed.inject(ClubInvoicesService).invoicesChanged();
     if (!index) expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
   }
   expect(await offers()).toEqual(['Five trainings']);

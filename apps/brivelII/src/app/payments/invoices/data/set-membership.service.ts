@@ -11,7 +11,7 @@ import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import type { MembershipOption } from './membership-options';
 
 /** More names than this are only counted. */
@@ -25,7 +25,7 @@ type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>;
 export class SetMembershipService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly progress = inject(ProgressService);
@@ -76,7 +76,7 @@ export class SetMembershipService {
       return false;
     }
     const first = open.find(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId) ?? open[0]!;
-    const updated = await this.cps.transferInvoicesProduct({
+    const updated = await this.clubInvoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       targetUserAccountId: first.userAccountId,
@@ -142,7 +142,7 @@ export class SetMembershipService {
     ) {
       return invoices;
     }
-    return this.cps.transferInvoicesProduct({
+    return this.clubInvoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       ...{ targetUserAccountId: first.userAccountId, notifyUser },
@@ -156,13 +156,13 @@ export class SetMembershipService {
     notifyUser: boolean,
   ): Promise<Invoice[] | false> {
     if (stripeProductTypeId !== ProductType.Membership) {
-      return this.cps.createInvoices({
+      return this.clubInvoices.createInvoices({
         ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
         sendNotification: notifyUser,
         invoiceItems: [{ stripeInvoiceProductId: currentStripeInvoiceProductId, userAccountId, notes: '' }],
       });
     }
-    const answer = await this.cps.confirmMembership({
+    const answer = await this.clubInvoices.confirmMembership({
       confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
       ...{ notifyUser, clubSeasonId },
     });

@@ -14,6 +14,7 @@ import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { filter, firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
 import { WHOLE_CLUB } from './team-payments.service';
 
@@ -48,6 +49,7 @@ export class TeamFeesService {
   private readonly clubs = inject(ClubService);
   private readonly cls = inject(ContactLabelService);
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
 
   async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
@@ -78,8 +80,8 @@ export class TeamFeesService {
     const ids = members.map(({ userAccountId }) => userAccountId);
     if (!ids.length) return [];
     const [due, history] = await Promise.all([
-      this.cps.getPaymentsDue(ids, force),
-      kind ? this.cps.getPaymentsHistory(ids, [kind]) : { stripeInvoices: [] },
+      this.invoices.getPaymentsDue(ids, force),
+      kind ? this.invoices.getPaymentsHistory(ids, [kind]) : { stripeInvoices: [] },
       this.autoPay.checkClubAutoPay(club),
     ]);
     if (!due || !history) return false;
@@ -124,7 +126,7 @@ export class TeamFeesService {
     const season = await this.cps.getCurrentClubSeason();
     if (!season) return [];
     const { clubSeasonId } = season;
-    const report = await this.cps.getInvoiceReport({ clubSeasonId, invoiceSearchField: 'CREATED' });
+    const report = await this.invoices.getInvoiceReport({ clubSeasonId, invoiceSearchField: 'CREATED' });
     if (!report) return false;
     const owed = report.filter(
       (invoice) =>

@@ -49,6 +49,7 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { ClubCurrencyService } from '../../accounts/data/club-currency.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { SeasonSettingsService } from '../../products/data/season-settings.service';
 import { type CentreColumns, withStored } from '../data/centre-columns';
 import type { MembershipFilter, RightBarMessage } from '../data/centre-messages';
@@ -99,6 +100,7 @@ export class PaymentCentreMembershipsPage {
   private readonly autoPay = inject(AutoPayService);
   private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);
@@ -296,7 +298,7 @@ export class PaymentCentreMembershipsPage {
       if (season) untracked(() => void this.load());
     });
     // What is taken beside the table changes its rows.
-    this.cps.invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed()).subscribe(() => {
+    this.invoices.invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed()).subscribe(() => {
       if (this.report()) void this.load();
     });
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -597,7 +599,7 @@ export class PaymentCentreMembershipsPage {
     if (!season) return;
     this.centre.currentSeason = season;
     const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
-    const invoices = await this.cps.getMembershipInvoiceReport(filter, full || !this.report());
+    const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || !this.report());
     if (season !== this.season()) return;
     this.hasFailed.set(!invoices);
     if (!invoices) {

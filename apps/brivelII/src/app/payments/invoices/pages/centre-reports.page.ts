@@ -36,6 +36,7 @@ import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
 import type { RightBarMessage } from '../data/centre-messages';
@@ -117,6 +118,7 @@ export class PaymentCentreReportsPage {
   private readonly cards = inject(StripeAccountService);
   private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
+  private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly debits = inject(GoCardlessService);
   private readonly deferring = inject(DeferredService);
@@ -240,7 +242,7 @@ export class PaymentCentreReportsPage {
     const type = this.searchType();
     this.found.set(undefined);
     this.dateChanges.set(false);
-    const found = await this.cps.getInvoiceReport({
+    const found = await this.clubInvoices.getInvoiceReport({
       clubSeasonId: -1,
       ...this.range(),
       invoiceSearchField: fields[type],

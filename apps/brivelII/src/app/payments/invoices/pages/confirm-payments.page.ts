@@ -18,7 +18,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { productPurchase } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
@@ -58,7 +58,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(StripeAccountService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly debits = inject(GoCardlessService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
@@ -161,7 +161,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private order({ title }: Product, { name, message, productId, quantity, amount }: BasketLine) {
     const { userAccountId } = this.invoiceToPay();
     const item = { stripeInvoiceProductId: productId, userAccountId, notes: message, amount };
-    return this.cps.createInvoices({
+    return this.invoices.createInvoices({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
       description: name || title,
       invoiceItems: Array.from({ length: quantity }, () => item),

@@ -14,7 +14,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import type { Credit } from '../invoices.screens';
 
@@ -46,7 +46,7 @@ const SHORTEST_NOTE = 4;
   `,
 })
 export class CreditNoteModalComponent extends ModalScreen<Credit> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
 
   /** Without one the credit waits for the member's next monthly payment. */
   readonly invoice = input<Invoice>();
@@ -70,7 +70,7 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
 
   private readonly history = resource({
     params: () => (this.section() === 'fromPrevious' ? this.invoice()?.userAccountId : undefined),
-    loader: ({ params }) => this.cps.getPaymentsHistory(params, []),
+    loader: ({ params }) => this.invoices.getPaymentsHistory(params, []),
   });
   /** The member's own, without what was a credit already. */
   protected readonly paid = computed(() => {

@@ -13,7 +13,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
 
 /** Who is fined has to know why. */
@@ -29,7 +29,7 @@ type Step = 'member' | 'product' | 'form';
   styleUrl: './donation-fine.page.css',
 })
 export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly toasts = inject(ToastService);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
@@ -75,7 +75,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
     const [name, amount, message] = [this.name().trim(), this.amount(), this.message().trim()];
     if (this.createTempInvoice()) return this.close({ name, amount, message });
     const payer = (this.forDonations() ? this.user() : this.member())?.userAccountId ?? 0;
-    const stripeInvoices = await this.cps.createInvoices({
+    const stripeInvoices = await this.invoices.createInvoices({
       targetUserAccountId: payer,
       eventFixtureId: this.event()?.eventFixtureId ?? -1,
       description: name,

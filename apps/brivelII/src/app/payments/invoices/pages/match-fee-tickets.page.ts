@@ -16,7 +16,7 @@ import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { feeTotals, whoOwes } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
@@ -40,7 +40,7 @@ type Report = (typeof reports)[number];
 export class MatchFeeTicketsPage {
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly pane = inject(RightPaneService);
   private readonly toasts = inject(ToastService);
@@ -93,8 +93,8 @@ export class MatchFeeTicketsPage {
     };
     const found =
       type === 'matchFee'
-        ? await this.cps.getMatchFeeTreasurerSummary(filter)
-        : await this.cps.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
+        ? await this.invoices.getMatchFeeTreasurerSummary(filter)
+        : await this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
     this.limit.set(BLOCK);
     if (found && !this.isRangeChosen) {
       const last = Math.max(Date.now(), ...found.map(({ event }) => event.startDate));

@@ -19,7 +19,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { invoiceName } from '../../accounts/data/statements';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 
@@ -51,7 +51,7 @@ import { InvoiceOptionsService } from '../data/invoice-options.service';
 export class PaymentDetailsComponent extends ModalScreen<boolean> {
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly options = inject(InvoiceOptionsService);
 
@@ -87,7 +87,10 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
       current = paid.invoice ?? { ...order, paidTimestamp: Date.now(), paymentType: 'CASH' };
     }
     if (this.isFulfilled()) {
-      const done = await this.cps.markAsFulfilled(order.stripeInvoiceId, this.currentUser().userAccountId);
+      const done = await this.clubInvoices.markAsFulfilled(
+        order.stripeInvoiceId,
+        this.currentUser().userAccountId,
+      );
       if (!done) {
         this.shown.set([current]);
         return;

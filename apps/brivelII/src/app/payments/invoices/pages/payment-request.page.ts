@@ -19,6 +19,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { MatchFeesService } from '../../products/data/match-fees.service';
 import { type EventPurpose, quickEntries, type QuickEntry, refusalOf } from '../data/quick-entries';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { QuickLinksService } from '../data/quick-links.service';
@@ -80,6 +81,7 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
 export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly cps = inject(ClubProductsService);
+  private readonly matchFees = inject(MatchFeesService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(QuickLinksService);
   private readonly navigation = inject(NavController);
@@ -132,7 +134,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
-    if (await this.cps.hasMatchFees()) kinds.add(ProductType.MatchFee);
+    if (await this.matchFees.hasMatchFees()) kinds.add(ProductType.MatchFee);
     const { isManager } = this.rights();
     const refused = refusalOf(entry, wish, kinds, { isManager, isAdministrator: this.isAdministrator() });
     if (refused) {

@@ -10,6 +10,7 @@ import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 
 /** What each match, training or social of a team has brought in, and what is still owed. */
@@ -104,6 +105,7 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
 })
 export class TeamPaymentsEventListPage {
   private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly nav = inject(NavController);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
@@ -117,9 +119,9 @@ export class TeamPaymentsEventListPage {
       // A failure is none of "there is none".
       if (!season) return (await this.cps.getAllClubSeasons()) && [];
       if (team < 1) return [];
-      if (kind === 'matchFee') return this.cps.managerMatchFeeSummary([team], season.clubSeasonId);
+      if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary([team], season.clubSeasonId);
       const type = kind === 'training' ? 'Training' : 'Social';
-      return this.cps.getManagerTicketSummary([team], season.clubSeasonId, type);
+      return this.invoices.getManagerTicketSummary([team], season.clubSeasonId, type);
     },
   });
   protected readonly list = computed(() => this.rows.value() || undefined);

@@ -29,7 +29,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { invoiceName } from '../../accounts/data/statements';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { type FeeFilter, type MemberFees, TeamFeesService } from '../data/team-fees.service';
 import { PaymentLinksService } from '../data/payment-links.service';
@@ -72,7 +72,7 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
 export class TeamPaymentsIndividualsPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly csv = inject(DownloadCVSService);
   private readonly fees = inject(TeamFeesService);
   private readonly language = inject(LanguageService);
@@ -280,7 +280,7 @@ export class TeamPaymentsIndividualsPage {
     const { userAccountId } = this.account.getCurrentUser();
     const orders = this.chosenRows().flatMap(({ order }) => order ?? []);
     await this.progress.each('teamPayments.updating', orders, ({ stripeInvoiceId }) =>
-      this.cps.markAsFulfilled(stripeInvoiceId, userAccountId),
+      this.invoices.markAsFulfilled(stripeInvoiceId, userAccountId),
     );
     this.reload();
   }

@@ -10,7 +10,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
-import { ClubProductsService } from '../data/club-products.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
 import { PassBuyersService } from '../data/pass-buyers.service';
@@ -29,7 +29,7 @@ const SHOWN = 4;
 export class PassCardComponent {
   private readonly account = inject(UserAccountService);
   private readonly buyersOf = inject(PassBuyersService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
 
@@ -68,7 +68,7 @@ export class PassCardComponent {
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
     const description = `Purchased by ${firstName} ${lastName}`;
     const [invoice] =
-      (await this.cps.createInvoices({
+      (await this.invoices.createInvoices({
         ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
         invoiceItems: [
           {

@@ -1,24 +1,26 @@
 import { inject, Injectable } from '@angular/core';
-import { GotoPageService } from '@app/home/data/goto-page.service';
-import { LoaderService } from '@app/platform/data/loader.service';
-import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
-import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type {
+  ClubSeason,
+  ConcessionType,
+  Product,
+  ProductGroup,
+  ProductTypeRecord,
+  RequiredProduct,
+  UserInvoiceMap,
+} from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
+import type { Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject, map, type Observable } from 'rxjs';
-import { ClubInvoices } from '../../invoices/data/club-invoices';
-import { chooseProduct } from '../../invoices/invoices.screens';
-
-/** What players can be asked to pay for a match. */
-export interface MatchFees {
-  season: ClubSeason;
-  productTypes: ProductTypeRecord[];
-  products: Product[];
-  matchFeeProducts: Product[];
-}
+import { StripeService } from '../../checkout/data/stripe.service';
+import { LONG, MoneyRequestsService, noRequired, SHARED } from './money-requests.service';
+import { type EditedConcession, sentConcession, sentProduct } from './sent-product';
 
 /** Who is to choose one of some products. */
 export interface ProductNeed {
@@ -30,26 +32,257 @@ export interface ProductNeed {
 /** A member in a table, or something about one, such as an invoice. */
 export type SelectedRow = Contact | { contact: Contact };
 
-/** What the club sells, and what became of it. */
+const SEASONS_HOLD = 10_000;
+const noSeason = 'socketErrors.errorGettingLatestClubSeason';
+
+/** The club's seasons, and what it sells in them. */
 @Injectable({ providedIn: 'root' })
-export class ClubProductsService extends ClubInvoices {
-  private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
-  private readonly goto = inject(GotoPageService);
-  private readonly administrators = inject(IsVoucherAdminService);
-  private readonly modals = inject(ModalService);
+export class ClubProductsService {
+  private readonly requests = inject(MoneyRequestsService);
+  private readonly wss = inject(WebsocketService);
+  private readonly clubs = inject(ClubService);
+  private readonly stripe = inject(StripeService);
+  private readonly toasts = inject(ToastService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
 
-  /** The person saw how match fees are assigned since the app was started. */
-  seenHowToAssignMatchFeesToday = false;
-  readonly personNeedingProduct = this.clubs.hold<ProductNeed>();
-
-  private readonly selectedUsers = new BehaviorSubject<readonly SelectedRow[]>([]);
+  private readonly seasons = this.clubs.hold<ClubSeason[]>();
+  private readonly latest = this.clubs.hold<ClubSeason>();
+  private readonly current = this.clubs.hold<ClubSeason | false>();
+  private productTypes?: ProductTypeRecord[];
   /** Of the club that was looked at last. */
   private memberships?: { dravoVoucherId: number; areSold: boolean };
-  private endLastCheck?: () => void;
+
+  /** The season in which the club sells; false when it has none, undefined until somebody has asked for it. */
+  readonly currentClubSeason: Observable<ClubSeason | false | undefined> = this.current;
+
+  /** Also false after a failure, which the person is told of. */
+  async getCurrentClubSeason(): Promise<ClubSeason | false> {
+    if (this.current.value) return this.current.value;
+    const { club } = this.clubs.getCurrentClub();
+    const season = await this.getLatestClubSeason();
+    // Nobody hears of another club's season, or that it has none.
+    if (this.clubs.getCurrentClub().club === club) this.current.next(season);
+    return season;
+  }
+
+  setCurrentSeason(season: ClubSeason): void {
+    this.current.next(season);
+  }
+
+  /** After a look into another season. Whoever asks next goes on in the one that runs. */
+  leaveSeason(): void {
+    this.current.next(this.latest.value);
+  }
+
+  /** With `force` it is read again. */
+  async getLatestClubSeason(force = false): Promise<ClubSeason | false> {
+    if (!force && this.latest.value) return this.latest.value;
+    const request = this.requests.shared('latestClubSeason', {}, 'latest', force ? 0 : SHARED);
+    const answer = await this.requests.told(request, () => this.language.text(noSeason));
+    if (answer) this.latest.next(answer.clubSeason);
+    return (answer && answer.clubSeason) || false;
+  }
+
+  /** False after a failure, which the person is told of, and without a connection, unless an empty list will do. */
+  async getAllClubSeasons({ remembered = false, emptyOffline = false, force = false } = {}): Promise<
+    ClubSeason[] | false
+  > {
+    if (remembered && this.seasons.value?.length) return this.seasons.value;
+    if (!(await this.requests.isConnected())) return emptyOffline && [];
+    const answer = await this.requests.told(
+      this.requests.shared('getAllClubSeasons', {}, 'all', force ? 0 : SEASONS_HOLD),
+    );
+    if (answer) this.seasons.next(answer.clubSeasons);
+    return answer && answer.clubSeasons;
+  }
+
+  /** Makes a season, or changes it, and goes on with it. */
+  async saveClubSeason(season: ClubSeason): Promise<ClubSeason | false> {
+    const { clubSeasonId, title, description = '', live } = season;
+    const fields = {
+      ...{ clubSeasonId, description, live },
+      ...{ startDate: season.startTimestamp, endDate: season.endTimestamp },
+    };
+    const request =
+      clubSeasonId > 0
+        ? this.wss.request('editClubSeason', { ...fields, title })
+        : this.wss.request('createClubSeason', fields);
+    const answer = await this.requests.told(request, () => this.language.text(noSeason));
+    if (!answer) return false;
+    const saved = answer.clubSeason;
+    const others = this.seasons.value?.filter((other) => other.clubSeasonId !== saved.clubSeasonId);
+    if (others) this.seasons.next([...others, saved]);
+    this.latest.next(undefined);
+    this.requests.forget('latestClubSeason');
+    this.setCurrentSeason(saved);
+    void this.getAllClubSeasons({ force: true });
+    return saved;
+  }
+
+  /** Ends a season, and with `copy` sells the same in the next. Answers with what that has under the same title. */
+  async archiveSeason(
+    oldClubSeasonId: number,
+    clubSeasonId: number,
+    copy: boolean,
+  ): Promise<Product[] | false> {
+    const request = this.wss.request('archiveSeason', { oldClubSeasonId, clubSeasonId, copy });
+    const answer = await this.requests.told(request);
+    if (!answer) return false;
+    for (const held of [this.seasons, this.latest, this.current]) held.next(undefined);
+    this.requests.forget('latestClubSeason', 'getAllClubSeasons');
+    this.productsChanged();
+    return answer.skippedProducts;
+  }
+
+  async copyProducts(oldClubSeasonId: number, clubSeasonId: number): Promise<Product[] | false> {
+    const request = this.wss.request('copySeasonProducts', { oldClubSeasonId, clubSeasonId });
+    const answer = await this.requests.told(request);
+    if (answer) this.productsChanged();
+    return answer && answer.skippedProducts;
+  }
+
+  /** What is sold in a season, or with -1 in any. With `forLong` an answer of the last minute will do. */
+  async getProducts(
+    clubSeasonId: number,
+    includeDeleted = false,
+    forLong = false,
+  ): Promise<Product[] | false> {
+    const fields = { clubSeasonId, includeDeleted };
+    const request = includeDeleted
+      ? this.wss.request('getStripeClubProducts', fields)
+      : this.requests.shared('getStripeClubProducts', fields, clubSeasonId, forLong ? LONG : SHARED);
+    const answer = await this.requests.told(request);
+    return answer && answer.products;
+  }
+
+  /** Certain products, the deleted ones too. */
+  async getStripeProduct(stripeProductIds: number[]): Promise<Product[]> {
+    const key = stripeProductIds.join('_');
+    const answer = await this.requests.told(
+      this.requests.shared('stripeProduct', { stripeProductIds }, key, SHARED),
+    );
+    return answer ? answer.stripeProducts : [];
+  }
+
+  async getCurrentClubSeasonProducts(): Promise<Product[]> {
+    const season = await this.getCurrentClubSeason();
+    return (season && (await this.getProducts(season.clubSeasonId))) || [];
+  }
+
+  /** Says itself why a product can't be saved. */
+  async saveProduct(
+    product: Product,
+    concessions: EditedConcession[],
+    clubMediaIds: number[],
+  ): Promise<Reply<'saveStripeProduct'> | false> {
+    const request = this.wss.request('saveStripeProduct', {
+      stripeProduct: sentProduct(product),
+      concessions: concessions.map(sentConcession),
+      clubMediaIds,
+      livemode: this.stripe.checkLiveMode(),
+    });
+    try {
+      const saved = await request;
+      this.productsChanged();
+      return saved;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason !== 'signedOut') await this.tellNotSaved(error.message);
+      void this.getAllClubSeasons({ force: true });
+      return false;
+    }
+  }
+
+  /** Also brings them back, with `isDeleted` false. Concessions have such ids, too. */
+  async markProductDeleted(stripeProductIds: number[], isDeleted: boolean): Promise<boolean> {
+    const fields = { stripeProductIds, delete: isDeleted };
+    const answer = await this.requests.told(this.wss.request('markProductsDeletedField', fields));
+    if (answer) this.productsChanged();
+    return !!answer;
+  }
+
+  /** They are the same for long, so `remembered` ones will often do. */
+  async getProductTypes(remembered = false): Promise<ProductTypeRecord[] | false> {
+    if (remembered && this.productTypes?.length) return this.productTypes;
+    const answer = await this.requests.told(
+      this.requests.shared('getAllProductTypes', { live: true }, 'all', SHARED),
+    );
+    if (answer) this.productTypes = answer.productTypes;
+    return answer && answer.productTypes;
+  }
+
+  /** For what reasons the club asks for less. Quietly false when that can't be found out. */
+  async getStripeConcessions(): Promise<ConcessionType[] | false> {
+    if (!(await this.requests.isConnected())) return false;
+    try {
+      return (await this.wss.request('getStripeConcessions', {})).stripeConcessions;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
+  }
+
+  async editConcession(
+    stripeConcessionId: number,
+    concessionType: string,
+    isDeleted: boolean,
+  ): Promise<ConcessionType | false> {
+    const fields = { stripeConcessionId, concessionType, delete: isDeleted };
+    const answer = await this.requests.told(this.wss.request('editConcession', fields));
+    if (answer) this.productsChanged();
+    return answer && answer.stripeConcession;
+  }
+
+  async saveProductGroup(productGroup: ProductGroup): Promise<Reply<'saveProductGroup'> | false> {
+    const linkedProducts = productGroup.linkedProducts.map(({ stripeProductId, groupDisplayName }) => ({
+      ...{ stripeProductId, groupDisplayName },
+    }));
+    const request = this.wss.request('saveProductGroup', {
+      productGroup: { ...productGroup, linkedProducts },
+    });
+    const saved = await this.requests.told(request, this.requests.after('clubProducts.errorSavingGroup'));
+    if (!saved) void this.getAllClubSeasons({ force: true });
+    return saved;
+  }
+
+  /** What these members were asked to pay for the products, by member; -1 for any season. */
+  async getUsersHaveProduct(
+    stripeProductIds: number[],
+    clubSeasonId: number,
+    userAccountIds: number[],
+  ): Promise<{ userInvoiceMap: UserInvoiceMap; userAccountIds: number[] } | false> {
+    const fields = { stripeProductIds, clubSeasonId, userAccountIds };
+    const key = [stripeProductIds.join('_'), clubSeasonId, ...userAccountIds].join(' ');
+    const request =
+      userAccountIds.length === 1
+        ? this.requests.shared('getUsersHaveProduct', fields, key, SHARED)
+        : this.wss.request('getUsersHaveProduct', fields);
+    const answer = await this.requests.told(request, this.requests.after('socketErrors.requestError'));
+    return answer && { userInvoiceMap: answer.userInvoiceMap, userAccountIds };
+  }
+
+  /** Which memberships the teams require of their members. */
+  async getSeasonRequiredProducts(clubSeasonId: number): Promise<Reply<'getSeasonRequiredProducts'> | false> {
+    const request = this.requests.shared('getSeasonRequiredProducts', { clubSeasonId }, clubSeasonId, SHARED);
+    return this.requests.told(request, this.requests.after(noRequired));
+  }
+
+  async setSeasonRequiredProducts(
+    fields: Request<'setRequiredProductType'>,
+  ): Promise<RequiredProduct[] | false> {
+    const answer = await this.requests.told(
+      this.wss.request('setRequiredProductType', fields),
+      this.requests.after(noRequired),
+    );
+    if (answer) this.productsChanged();
+    return answer && answer.stripeProductLabels;
+  }
+
+  readonly personNeedingProduct = this.clubs.hold<ProductNeed>();
+  private readonly selectedUsers = new BehaviorSubject<readonly SelectedRow[]>([]);
 
   constructor() {
-    super();
     this.clubs.switching.subscribe(() => this.selectedUsers.next([]));
   }
 
@@ -84,69 +317,9 @@ export class ClubProductsService extends ClubInvoices {
     return this.isAcceptingPayments() && found;
   }
 
-  /** What the club asks for matches, of several only the given one. Who is told that there is nothing hears what to do. */
-  async checkHasMatchFees(stripeProductId?: number): Promise<MatchFees | false> {
-    if ((await this.offline.checkNow()).offline) return false;
-    this.endLastCheck?.();
-    const ended = new Promise<'ended'>((end) => (this.endLastCheck = () => end('ended')));
-    const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]), undefined, {
-      spinner: 'bubbles',
-    });
-    if (fees === 'ended') return false;
-    this.endLastCheck = undefined;
-    if (!fees) {
-      await this.noMatchFeesSetup();
-      return false;
-    }
-    const given = fees.matchFeeProducts.filter((product) => product.stripeProductId === stripeProductId);
-    return given.length ? { ...fees, matchFeeProducts: given } : fees;
-  }
-
-  async hasMatchFees(): Promise<boolean> {
-    return !!(await this.findMatchFees());
-  }
-
-  /** The price that a match costs, chosen by the person where the club has several. */
-  async chooseMatchFee(
-    stripeProductId?: number,
-  ): Promise<{ matchFeeProductId: number; clubSeasonId: number } | false> {
-    const fees = await this.checkHasMatchFees(stripeProductId);
-    if (!fees) return false;
-    const { matchFeeProducts, season } = fees;
-    const [first] = matchFeeProducts;
-    let chosen = matchFeeProducts.length === 1 ? first : undefined;
-    if (chosen && stripeProductId) {
-      const text = this.language.text('clubProducts.matchFeeSet');
-      void this.toasts.presentToast(`${text}: ${chosen.title}`);
-    }
-    if (!chosen) {
-      const inputs = { products: matchFeeProducts, productTypeId: ProductType.MatchFee, event: {} };
-      const [id] = (await this.modals.open(chooseProduct, inputs, panel))?.selectedProductIds ?? [];
-      chosen = matchFeeProducts.find((product) => product.stripeProductId === id);
-    }
-    const matchFeeProductId = chosen?.currentStripeInvoiceProductId;
-    return matchFeeProductId ? { matchFeeProductId, clubSeasonId: season.clubSeasonId } : false;
-  }
-
-  /** Says that there are no match fees, and who can change that. */
-  async noMatchFeesSetup(): Promise<void> {
-    const isAdministrator = this.administrators.isVoucherAdmin(this.user.getCurrentUser());
-    const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
-    const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
-    const alert = await this.alerts.create({
-      header: 'clubProducts.noProductFound',
-      message: isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin',
-      buttons: [
-        { text: 'clubProducts.cancel', role: 'cancel' },
-        ...(this.goto.leads(way) ? [{ text: go, role: 'go' }] : []),
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'go') await this.goto.open(way);
-  }
-
-  protected override productsChanged(): void {
-    super.productsChanged();
+  /** Whoever asks next gets what the club sells now. */
+  private productsChanged(): void {
+    this.requests.forget('getStripeClubProducts', 'stripeProduct', 'getSeasonRequiredProducts');
     this.memberships = undefined;
   }
 
@@ -164,14 +337,18 @@ export class ClubProductsService extends ClubInvoices {
     return areSold;
   }
 
-  private async findMatchFees(): Promise<MatchFees | undefined> {
-    const [season, productTypes] = await Promise.all([this.getLatestClubSeason(), this.getProductTypes()]);
-    const fee = productTypes && productTypes.find(({ key }) => key === 'matchfee');
-    const products = season && fee && (await this.getProducts(season.clubSeasonId, false, true));
-    if (!products) return undefined;
-    const matchFeeProducts = products.filter(
-      ({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId,
-    );
-    return matchFeeProducts.length ? { season, productTypes, products, matchFeeProducts } : undefined;
+  private async tellNotSaved(message: string): Promise<void> {
+    const isTwice = message.includes('duplicate key');
+    if (isTwice && message.includes('stripe_product_title_sk')) {
+      const alert = await this.alerts.create({
+        header: 'clubProducts.errorSaving',
+        message: 'clubProducts.titleTaken',
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
+    const cost = message.indexOf('value for Cost');
+    const reason = cost < 0 || isTwice ? message : message.slice(cost);
+    void this.toasts.presentToast(this.requests.after('clubProducts.errorSaving')(reason));
   }
 }

@@ -18,7 +18,9 @@ import { firstValueFrom, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { SettlementService } from '../../invoices/data/settlement.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ClubProductsService } from './club-products.service';
+import { MatchFeesService } from './match-fees.service';
 import { sentProduct } from './sent-product';
 
 const season = (clubSeasonId: number, title = '') => ({ clubSeasonId, title, live: true }) as ClubSeason;
@@ -67,7 +69,8 @@ function setUp(answers: Record<string, unknown> = {}) {
   clubs.nextAllClubs(records, 'saltmarsh');
   const cps = TestBed.inject(ClubProductsService);
   const sent = (method: string) => asked.filter(([name]) => name === method).map(([, fields]) => fields);
-  return { cps, clubs, answers, sent, toasts, alerts };
+  const invoices = TestBed.inject(ClubInvoicesService);
+  return { cps, invoices, clubs, answers, sent, toasts, alerts };
 }
 
 it('shares a list of products until it is old, the club changes, or something is saved', async () => {
@@ -132,14 +135,15 @@ it('remembers whether memberships are sold, but no failure', async () => {
 
 it('finds the only match fee, and says so when there is none', async () => {
   const fee = product({ stripeProductId: 3, stripeProductTypeId: 1000, title: 'Fee' });
-  const { cps, answers, toasts, alerts } = setUp({ latestClubSeason: { clubSeason: season(1) } });
+  const { answers, toasts, alerts } = setUp({ latestClubSeason: { clubSeason: season(1) } });
+  const fees = TestBed.inject(MatchFeesService);
   answers['getStripeClubProducts'] = { products: [membership] };
   answers['getAllProductTypes'] = { productTypes: [{ key: 'matchfee', stripeProductTypeId: 1000 }] };
-  expect(await cps.chooseMatchFee()).toBe(false);
+  expect(await fees.chooseMatchFee()).toBe(false);
   expect(alerts).toEqual(['clubProducts.noProductFound']);
   answers['getStripeClubProducts'] = { products: [{ ...fee, currentStripeInvoiceProductId: 30 }] };
   vi.advanceTimersByTime(60_000);
-  expect(await cps.chooseMatchFee(3)).toEqual({ matchFeeProductId: 30, clubSeasonId: 1 });
+  expect(await fees.chooseMatchFee(3)).toEqual({ matchFeeProductId: 30, clubSeasonId: 1 });
   expect(toasts).toEqual(['clubProducts.matchFeeSet: Fee']);
 });
 
@@ -152,36 +156,36 @@ it('counts what the person is late with, and nothing that is under way', async (
     ...['PENDING', 'DEFERRED', 'PAID_OUT'].map((goCardlessStatus) => due({ goCardlessStatus })),
     ...[due({ inProgress: true }), due({ paymentDueTimestamp: Date.now() * 2 })],
   ];
-  const { cps, clubs, sent, answers } = setUp({ getPaymentsDue: { paymentsDue: [...late, ...others] } });
+  const { invoices, clubs, sent, answers } = setUp({ getPaymentsDue: { paymentsDue: [...late, ...others] } });
   const count = async () => {
     await vi.advanceTimersByTimeAsync(0);
-    return firstValueFrom(cps.getPaymentsDueCount());
+    return firstValueFrom(invoices.getPaymentsDueCount());
   };
-  await cps.getPaymentsDue(9);
+  await invoices.getPaymentsDue(9);
   expect(await count()).toBeUndefined();
-  expect(await cps.getPaymentsDue()).toHaveLength(7);
+  expect(await invoices.getPaymentsDue()).toHaveLength(7);
   expect(await count()).toBe(2);
 
   // After a payment nobody gets the old list.
-  await cps.markCashPayment(1, 7);
+  await invoices.markCashPayment(1, 7);
   answers['getPaymentsDue'] = { paymentsDue: [] };
-  expect(await cps.getPaymentsDue()).toEqual([]);
+  expect(await invoices.getPaymentsDue()).toEqual([]);
   expect(sent('getPaymentsDue')).toHaveLength(3);
   clubs.nextCurrentClub('support');
-  expect([await count(), await cps.getPaymentsDue()]).toEqual([undefined, []]);
+  expect([await count(), await invoices.getPaymentsDue()]).toEqual([undefined, []]);
   expect(sent('getPaymentsDue')).toHaveLength(3);
 });
 
 it('reads a report of memberships once, and then what has changed', async () => {
   const paid = { paidTimestamp: 5, paymentType: 'CASH', paidById: 9, refundedTimestamp: -1 };
   const invoice = (stripeInvoiceId: number, fields: object) => ({ stripeInvoiceId, ...fields });
-  const { cps, answers, sent, clubs } = setUp({
+  const { invoices, answers, sent, clubs } = setUp({
     getMembershipInvoiceReport: {
       stripeInvoices: [invoice(1, { ...paid, notes: 'Kept' }), invoice(2, paid), invoice(3, paid)],
     },
   });
   const filter = { clubSeasonId: 1, invoiceSearchField: 'created' };
-  const read = () => cps.getMembershipInvoiceReport(filter);
+  const read = () => invoices.getMembershipInvoiceReport(filter);
   const [first, same] = await Promise.all([read(), read()]);
   expect(same).toBe(first);
 
@@ -202,7 +206,7 @@ it('reads a report of memberships once, and then what has changed', async () => 
   const times = sent('getMembershipInvoiceReport').map(({ syncTimestamp }) => syncTimestamp);
   expect(times).toEqual([undefined, expect.any(Number), times[1]]);
   answers['deleteStripeInvoice'] = { deletedStripeInvoiceId: 4 };
-  await cps.deleteStripeInvoice(4);
+  await invoices.deleteStripeInvoice(4);
   answers['getMembershipInvoiceReport'] = { stripeInvoices: [] };
   expect(await read()).toHaveLength(2);
   clubs.nextCurrentClub('tern');

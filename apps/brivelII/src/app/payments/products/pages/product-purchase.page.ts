@@ -27,7 +27,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, merge, timer } from 'rxjs';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
-import { ClubProductsService } from '../data/club-products.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
 import type { PurchaseResult } from '../products.screens';
@@ -49,7 +49,7 @@ import type { PurchaseResult } from '../products.screens';
 export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -151,7 +151,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const invoices = await this.invoice(userAccountId, `Sold by ${seller.firstName} ${seller.lastName}`);
     if (!invoices) return;
     for (const { stripeInvoiceId } of received ? invoices : []) {
-      await this.cps.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
+      await this.invoices.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
     }
     await this.close();
     await this.offerOrders();
@@ -160,7 +160,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private invoice(userAccountId: number, description: string) {
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = this.productInBasket();
     const item = { stripeInvoiceProductId, userAccountId, notes: description };
-    return this.cps.createInvoices({
+    return this.invoices.createInvoices({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
       invoiceItems: Array.from({ length: this.quantity() }, () => item),
     });

@@ -1,8 +1,8 @@
-import { inject } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { isCredit } from '@common/invoices';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
@@ -19,8 +19,8 @@ import type {
 import type { Price, ProductTypeRecord } from '@common/wire/payments/products';
 import type { Reply, Request } from '@common/wire/wire';
 import { defer, ignoreElements, merge, type Observable, Subject, switchMap, tap, timer } from 'rxjs';
-import { SHARED } from '../../products/data/club-seasons';
-import { ClubShelf, noRequired } from '../../products/data/club-shelf';
+import { StripeService } from '../../checkout/data/stripe.service';
+import { MoneyRequestsService, noRequired, SHARED } from '../../products/data/money-requests.service';
 import { SettlementService } from './settlement.service';
 import { mergedInvoices } from './merged-invoices';
 
@@ -36,8 +36,13 @@ interface KeptReport {
 const COUNT_AFTER = 3000;
 
 /** What members were asked to pay, what they paid, and what treasurers do about it. */
-export abstract class ClubInvoices extends ClubShelf {
-  protected readonly user = inject(UserAccountService);
+@Injectable({ providedIn: 'root' })
+export class ClubInvoicesService {
+  private readonly requests = inject(MoneyRequestsService);
+  private readonly wss = inject(WebsocketService);
+  private readonly clubs = inject(ClubService);
+  private readonly stripe = inject(StripeService);
+  private readonly user = inject(UserAccountService);
   private readonly pages = inject(EventPublishService);
   private readonly settlement = inject(SettlementService);
 
@@ -56,7 +61,7 @@ export abstract class ClubInvoices extends ClubShelf {
 
   async allEventFixtureInvoices(eventFixtureId: number): Promise<Invoice[] | false> {
     const request = this.wss.request('allEventFixtureInvoices', { livemode: this.livemode, eventFixtureId });
-    const answer = await this.told(request);
+    const answer = await this.requests.told(request);
     return answer && answer.stripeInvoices;
   }
 
@@ -84,7 +89,7 @@ export abstract class ClubInvoices extends ClubShelf {
   async getPredictedMatchFeeProducts(
     request: Request<'getPredictedMatchFeeProducts'>,
   ): Promise<Record<string, Price> | false> {
-    const answer = await this.told(this.wss.request('getPredictedMatchFeeProducts', request));
+    const answer = await this.requests.told(this.wss.request('getPredictedMatchFeeProducts', request));
     return answer && answer.predictedProducts;
   }
 
@@ -111,23 +116,31 @@ export abstract class ClubInvoices extends ClubShelf {
   }
 
   async clearPayment(stripeInvoiceId: number): Promise<Invoice | false> {
-    const answer = await this.write('clearPaymentData', { stripeInvoiceId }, this.after(noRequired));
+    const answer = await this.write('clearPaymentData', { stripeInvoiceId }, this.requests.after(noRequired));
     return answer && answer.stripeInvoice;
   }
 
   async markCashPayment(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
     const fields = { stripeInvoiceId, collectorId };
-    const answer = await this.write('markCashPayment', fields, this.after(noRequired));
+    const answer = await this.write('markCashPayment', fields, this.requests.after(noRequired));
     return answer && answer.markedPaid;
   }
 
   async paidByPOS(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
-    const answer = await this.write('paidByPOS', { stripeInvoiceId, collectorId }, this.after(noRequired));
+    const answer = await this.write(
+      'paidByPOS',
+      { stripeInvoiceId, collectorId },
+      this.requests.after(noRequired),
+    );
     return answer && answer.stripeInvoice;
   }
 
   async paidByBACS(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
-    const answer = await this.write('paidByBACS', { stripeInvoiceId, collectorId }, this.after(noRequired));
+    const answer = await this.write(
+      'paidByBACS',
+      { stripeInvoiceId, collectorId },
+      this.requests.after(noRequired),
+    );
     return answer && answer.stripeInvoice;
   }
 
@@ -139,19 +152,22 @@ export abstract class ClubInvoices extends ClubShelf {
   /** The member has what was ordered, from the target. */
   async markAsFulfilled(stripeInvoiceId: number, targetUserAccountId: number): Promise<Invoice | false> {
     const fields = { stripeInvoiceId, targetUserAccountId };
-    const answer = await this.write('invoiceFulfilled', fields, this.after(noRequired));
+    const answer = await this.write('invoiceFulfilled', fields, this.requests.after(noRequired));
     return answer && answer.stripeInvoice;
   }
 
   async getDeferredBalances(userAccountIds: number[]): Promise<DeferredBalance[] | false> {
-    const answer = await this.told(this.wss.request('deferredBalances', { userAccountIds }));
+    const answer = await this.requests.told(this.wss.request('deferredBalances', { userAccountIds }));
     return answer && answer.deferredBalances;
   }
 
   /** Who has no address gets no mail, and that is no failure. */
   async sendEmail(mail: TemplateMail): Promise<'success' | false> {
     if (!mail.email) return 'success';
-    const answer = await this.told(this.wss.request('cmSmartEmail', mail), this.after(noRequired));
+    const answer = await this.requests.told(
+      this.wss.request('cmSmartEmail', mail),
+      this.requests.after(noRequired),
+    );
     return answer && 'success';
   }
 
@@ -161,7 +177,7 @@ export abstract class ClubInvoices extends ClubShelf {
    */
   async getPaymentsDue(who: number | number[] = 0, force = false): Promise<Invoice[] | false> {
     if (!this.hasPayments()) return [];
-    const answer = await this.told(this.askPaymentsDue(who, force));
+    const answer = await this.requests.told(this.askPaymentsDue(who, force));
     if (!answer) return false;
     if (!who || who === this.ownId) void this.updatePaymentsDueCount(answer.paymentsDue);
     return answer.paymentsDue;
@@ -172,7 +188,9 @@ export abstract class ClubInvoices extends ClubShelf {
     who: number | number[],
     productTypeKeys: ProductTypeRecord['key'][],
   ): Promise<Reply<'getPaymentHistory'> | false> {
-    return this.told(this.wss.request('getPaymentHistory', { productTypeKeys, ...this.whoPays(who) }));
+    return this.requests.told(
+      this.wss.request('getPaymentHistory', { productTypeKeys, ...this.whoPays(who) }),
+    );
   }
 
   /** How many payments of the signed-in person are late; undefined until that is known. */
@@ -187,9 +205,9 @@ export abstract class ClubInvoices extends ClubShelf {
 
   /** For treasurers. False as well without a connection. */
   async getInvoiceReport(filter: InvoiceFilter): Promise<Invoice[] | false> {
-    if (!(await this.isConnected())) return false;
+    if (!(await this.requests.isConnected())) return false;
     const method = filter.deferredCollections ? 'deferredCollections' : 'invoiceReport';
-    const answer = await this.quietly(this.wss.request(method, filter));
+    const answer = await this.requests.quietly(this.wss.request(method, filter));
     return answer && answer.stripeInvoices;
   }
 
@@ -210,8 +228,13 @@ export abstract class ClubInvoices extends ClubShelf {
     refresh = false,
   ): Promise<EventInvoiceSummary[] | false> {
     const fields = { eventFixtureId, refresh };
-    const request = this.shared('getEventInvoiceSummary', fields, eventFixtureId, refresh ? 0 : SHARED);
-    const answer = await this.told(request);
+    const request = this.requests.shared(
+      'getEventInvoiceSummary',
+      fields,
+      eventFixtureId,
+      refresh ? 0 : SHARED,
+    );
+    const answer = await this.requests.told(request);
     if (!answer) return false;
     return answer.summary?.length ? answer.summary : [nothingInvoiced];
   }
@@ -230,7 +253,10 @@ export abstract class ClubInvoices extends ClubShelf {
     eventType: Request<'managerTicketSummary'>['eventType'],
   ): Promise<EventFeeSummary[] | false> {
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds, eventType } as const;
-    const answer = await this.told(this.wss.request('managerTicketSummary', fields), this.after(noRequired));
+    const answer = await this.requests.told(
+      this.wss.request('managerTicketSummary', fields),
+      this.requests.after(noRequired),
+    );
     return answer && (answer.summary ?? []);
   }
 
@@ -241,7 +267,7 @@ export abstract class ClubInvoices extends ClubShelf {
     const contactLabelIds = teams.filter((id): id is number => !!id);
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds } as const;
     const request = this.wss.request('managerMatchFeeSummary', fields);
-    const answer = await this.told(request, this.after(noRequired));
+    const answer = await this.requests.told(request, this.requests.after(noRequired));
     return answer && (answer.summary ?? []);
   }
 
@@ -252,8 +278,13 @@ export abstract class ClubInvoices extends ClubShelf {
   }
 
   private forgetInvoices(): void {
-    this.forget('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
+    this.requests.forget('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
     this.written.next();
+  }
+
+  /** Real cards are charged. */
+  private get livemode(): boolean {
+    return this.stripe.checkLiveMode();
   }
 
   private get ownId(): number {
@@ -271,7 +302,7 @@ export abstract class ClubInvoices extends ClubShelf {
     fields: Request<M>,
     words?: (message: string) => string,
   ): Promise<Reply<M> | false> {
-    const answer = await this.told(this.wss.request(method, fields), words);
+    const answer = await this.requests.told(this.wss.request(method, fields), words);
     this.forgetInvoices();
     return answer;
   }
@@ -285,12 +316,12 @@ export abstract class ClubInvoices extends ClubShelf {
   private askPaymentsDue(who: number | number[], force: boolean): Promise<Reply<'getPaymentsDue'>> {
     const payers = this.whoPays(who);
     const fields = { livemode: this.livemode, ...payers };
-    return this.shared('getPaymentsDue', fields, JSON.stringify(payers), force ? 0 : SHARED);
+    return this.requests.shared('getPaymentsDue', fields, JSON.stringify(payers), force ? 0 : SHARED);
   }
 
   private async countPaymentsDue(force: boolean): Promise<void> {
     if (!this.hasPayments() || !(this.ownId > 0)) return;
-    const answer = await this.quietly(this.askPaymentsDue(0, force));
+    const answer = await this.requests.quietly(this.askPaymentsDue(0, force));
     if (answer) await this.updatePaymentsDueCount(answer.paymentsDue);
   }
 
@@ -310,11 +341,11 @@ export abstract class ClubInvoices extends ClubShelf {
   }
 
   private async readReport(filter: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
-    if (!(await this.isConnected())) return false;
+    if (!(await this.requests.isConnected())) return false;
     const key = JSON.stringify(filter);
     const before = full ? undefined : this.reports.value?.get(key);
     const asked = Date.now();
-    const answer = await this.quietly(
+    const answer = await this.requests.quietly(
       this.wss.request('getMembershipInvoiceReport', {
         ...filter,
         ...(before && { syncTimestamp: before.asked }),
@@ -332,20 +363,10 @@ export abstract class ClubInvoices extends ClubShelf {
     method: 'treasurerTicketSummary' | 'treasurerMatchFeeSummary',
     { contactLabelIds, ...filter }: SummaryFilter,
   ): Promise<EventFeeSummary[] | false> {
-    if (!(await this.isConnected())) return false;
+    if (!(await this.requests.isConnected())) return false;
     const fields = { ...filter, ...(contactLabelIds && { contactLabelIds }) };
-    const answer = await this.quietly(this.wss.request(method, fields));
+    const answer = await this.requests.quietly(this.wss.request(method, fields));
     return answer && (answer.summary ?? []);
-  }
-
-  /** For pages that say themselves when there is nothing to show. */
-  private async quietly<T>(answer: Promise<T>): Promise<T | false> {
-    try {
-      return await answer;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      return false;
-    }
   }
 }
 

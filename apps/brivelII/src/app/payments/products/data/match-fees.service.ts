@@ -1,0 +1,116 @@
+import { inject, Injectable } from '@angular/core';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import { chooseProduct } from '../../invoices/invoices.screens';
+import { ClubProductsService } from './club-products.service';
+
+/** What players can be asked to pay for a match. */
+export interface MatchFees {
+  season: ClubSeason;
+  productTypes: ProductTypeRecord[];
+  products: Product[];
+  matchFeeProducts: Product[];
+}
+
+/** Whether the club takes money for matches, and which of its prices. */
+@Injectable({ providedIn: 'root' })
+export class MatchFeesService {
+  private readonly products = inject(ClubProductsService);
+  private readonly user = inject(UserAccountService);
+  private readonly loader = inject(LoaderService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly goto = inject(GotoPageService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+
+  /** The person saw how match fees are assigned since the app was started. */
+  seenHowToAssignMatchFeesToday = false;
+  private endLastCheck?: () => void;
+
+  /** What the club asks for matches, of several only the given one. Who is told that there is nothing hears what to do. */
+  async checkHasMatchFees(stripeProductId?: number): Promise<MatchFees | false> {
+    if ((await this.offline.checkNow()).offline) return false;
+    this.endLastCheck?.();
+    const ended = new Promise<'ended'>((end) => (this.endLastCheck = () => end('ended')));
+    const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]), undefined, {
+      spinner: 'bubbles',
+    });
+    if (fees === 'ended') return false;
+    this.endLastCheck = undefined;
+    if (!fees) {
+      await this.noMatchFeesSetup();
+      return false;
+    }
+    const given = fees.matchFeeProducts.filter((product) => product.stripeProductId === stripeProductId);
+    return given.length ? { ...fees, matchFeeProducts: given } : fees;
+  }
+
+  async hasMatchFees(): Promise<boolean> {
+    return !!(await this.findMatchFees());
+  }
+
+  /** The price that a match costs, chosen by the person where the club has several. */
+  async chooseMatchFee(
+    stripeProductId?: number,
+  ): Promise<{ matchFeeProductId: number; clubSeasonId: number } | false> {
+    const fees = await this.checkHasMatchFees(stripeProductId);
+    if (!fees) return false;
+    const { matchFeeProducts, season } = fees;
+    const [first] = matchFeeProducts;
+    let chosen = matchFeeProducts.length === 1 ? first : undefined;
+    if (chosen && stripeProductId) {
+      const text = this.language.text('clubProducts.matchFeeSet');
+      void this.toasts.presentToast(`${text}: ${chosen.title}`);
+    }
+    if (!chosen) {
+      const inputs = { products: matchFeeProducts, productTypeId: ProductType.MatchFee, event: {} };
+      const [id] = (await this.modals.open(chooseProduct, inputs, panel))?.selectedProductIds ?? [];
+      chosen = matchFeeProducts.find((product) => product.stripeProductId === id);
+    }
+    const matchFeeProductId = chosen?.currentStripeInvoiceProductId;
+    return matchFeeProductId ? { matchFeeProductId, clubSeasonId: season.clubSeasonId } : false;
+  }
+
+  /** Says that there are no match fees, and who can change that. */
+  async noMatchFeesSetup(): Promise<void> {
+    const isAdministrator = this.administrators.isVoucherAdmin(this.user.getCurrentUser());
+    const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
+    const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
+    const alert = await this.alerts.create({
+      header: 'clubProducts.noProductFound',
+      message: isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin',
+      buttons: [
+        { text: 'clubProducts.cancel', role: 'cancel' },
+        ...(this.goto.leads(way) ? [{ text: go, role: 'go' }] : []),
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'go') await this.goto.open(way);
+  }
+
+  private async findMatchFees(): Promise<MatchFees | undefined> {
+    const [season, productTypes] = await Promise.all([
+      this.products.getLatestClubSeason(),
+      this.products.getProductTypes(),
+    ]);
+    const fee = productTypes && productTypes.find(({ key }) => key === 'matchfee');
+    const products = season && fee && (await this.products.getProducts(season.clubSeasonId, false, true));
+    if (!products) return undefined;
+    const matchFeeProducts = products.filter(
+      ({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId,
+    );
+    return matchFeeProducts.length ? { season, productTypes, products, matchFeeProducts } : undefined;
+  }
+}
