@@ -1,14 +1,18 @@
-import type { NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import type { Discussion, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { insist, type Session } from '../handlers';
-import { areaState } from '../world';
+import { areaState, type Member } from '../world';
 import { demoFeed } from './demo-feed';
 
 export interface Entry {
   post: NewsfeedPost;
   reactions: UserReaction[];
+  /** Never part of the post itself, which everybody gets. */
+  discussions?: StoredDiscussion[];
   /** When the post, a comment or a reaction changed last. */
   edited: number;
 }
+
+export type StoredDiscussion = Discussion & { postItemId: number };
 
 /** The posts of all clubs by their ids, those that aren't published included. */
 export const feedOf = areaState((world) => {
@@ -16,6 +20,26 @@ export const feedOf = areaState((world) => {
   for (const entry of demoFeed(world)) feed.set(entry.post.newsfeedPostId, entry);
   return feed;
 });
+
+/** The post with the discussions that a member may read. */
+export function postFor(reader: Reader, { post, discussions = [] }: Entry): NewsfeedPost {
+  const shown = discussions.filter((discussion) => mayRead(reader, discussion));
+  const of = (id: number) =>
+    shown.flatMap(({ postItemId, ...discussion }) => (postItemId === id ? [discussion] : []));
+  const postItems = post.postItems.map((item) => ({ ...item, discussions: of(item.postItemId ?? 0) }));
+  return { ...post, postItems, discussions: of(-1) };
+}
+
+export type Reader = Pick<Member, 'userAccountId' | 'administrator'>;
+
+/** Who takes part, and as long as there is a complaint also who decides about it. */
+export function mayRead({ userAccountId, administrator }: Reader, discussion: Discussion): boolean {
+  const isReported = discussion.comments.some(
+    ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }) =>
+      !deletorDate && (flaggedAdvertisement || flaggedInappropriate),
+  );
+  return discussion.userAccountIds.includes(userAccountId) || (administrator && isReported);
+}
 
 /** What the club's members see, the newest first. */
 export function published({ world, clubRecord }: Session): Entry[] {

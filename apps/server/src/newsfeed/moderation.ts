@@ -1,6 +1,8 @@
 import type { NewsfeedComment, NewsfeedMethods, NewsfeedPost } from '@common/wire/newsfeed';
 import { type Handlers, insist, type Session } from '../handlers';
-import { entryOf } from './feed';
+import { discussionFor, tellOfDiscussion } from './discussions';
+import { type Entry, entryOf, mayRead, postFor } from './feed';
+import { notificationsOf } from './notifications';
 
 type Asked = { commentId: number; newsfeedPostId: number };
 type Method =
@@ -12,8 +14,10 @@ type Method =
 
 /** Comments, and what members do about those that they don’t like. */
 export const moderation: Handlers<NewsfeedMethods> = {
-  postComment: ({ newsfeedPostId, postItemId, commentId, comment: text }, session) => {
+  postComment: (asked, session) => {
+    const { newsfeedPostId, postItemId, commentId, comment: text } = asked;
     const entry = entryOf(session, newsfeedPostId);
+    const discussion = discussionFor(asked, entry, session);
     insist(text.trim(), 'There is nothing in this comment');
     const { userId } = session;
     const comment: NewsfeedComment = {
@@ -28,12 +32,18 @@ export const moderation: Handlers<NewsfeedMethods> = {
       flaggedInappropriate: '',
       deletorDate: '',
     };
+    entry.edited = Date.now();
+    if (discussion) {
+      discussion.comments.push(comment);
+      tellOfDiscussion(session, newsfeedPostId, discussion);
+      const { discussionId, userAccountIds, comments } = discussion;
+      return { comment, discussion: { discussionId, userAccountIds, comments } };
+    }
     const item = entry.post.postItems.find((other) => other.postItemId === postItemId);
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
     const answered = list.find((other) => other.commentId === commentId);
     insist(answered || commentId < 1, 'This comment is gone');
     (answered ? (answered.replies ??= []) : list).push(comment);
-    entry.edited = Date.now();
     return { comment };
   },
 
@@ -57,17 +67,35 @@ export const moderation: Handlers<NewsfeedMethods> = {
   }),
 };
 
-/** Everybody in the club gets the whole post, who asked included. */
+/** Everybody in the club gets the whole post, who asked included; of a discussion only those who may read it. */
 function change(method: Method, apply: (comment: NewsfeedComment, session: Session) => void) {
   return ({ commentId, newsfeedPostId }: Asked, session: Session) => {
+    const { world, club, member } = session;
     const entry = entryOf(session, newsfeedPostId);
-    const comment = commentsOf(entry.post).find((other) => other.commentId === commentId);
+    const isIt = (other: NewsfeedComment) => other.commentId === commentId;
+    const discussion = entry.discussions?.find((one) => mayRead(member, one) && one.comments.some(isIt));
+    const comment = (discussion?.comments ?? commentsOf(entry.post)).find(isIt);
     insist(comment, 'This comment is gone');
     apply(comment, session);
     entry.edited = Date.now();
-    session.world.push(method, session.club, { interactionData: { newsfeedPost: entry.post } });
+    if (!discussion) world.push(method, club, { interactionData: { newsfeedPost: entry.post } });
+    for (const reader of discussion ? world.members(club) : []) {
+      if (!reader.administrator && !mayRead(reader, discussion!)) continue;
+      const newsfeedPost = postFor(reader, entry);
+      world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
+    }
+    if (method.startsWith('flag')) tellOfComplaint(session, entry, comment);
     return {};
   };
+}
+
+/** Who looks after the club decides about it. */
+function tellOfComplaint({ world, club, userId }: Session, { post }: Entry, comment: NewsfeedComment): void {
+  const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId: post.newsfeedPostId } };
+  for (const { userAccountId, administrator, waiting } of world.members(club)) {
+    const decides = administrator && !waiting && ![userId, comment.creatorId].includes(userAccountId);
+    if (decides) notificationsOf(world).add(userAccountId, club, 'reported', [userId], Date.now(), about);
+  }
 }
 
 function commentsOf({ comments = [], postItems }: NewsfeedPost): NewsfeedComment[] {

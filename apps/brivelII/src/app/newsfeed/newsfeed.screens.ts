@@ -32,6 +32,7 @@ export const postDetail: Modal<
     userFromMap: Author | undefined;
     currentClub: ClubRecord;
     commentsFocused?: boolean;
+    discussionsFirst?: boolean;
   },
   void
 > = () => import('./pages/feed-post-detail.component').then((m) => m.FeedPostDetailComponent);

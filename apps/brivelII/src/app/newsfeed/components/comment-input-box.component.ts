@@ -2,6 +2,7 @@ import { Component, ElementRef, input, output, signal, viewChild } from '@angula
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
+import { asksForTagging } from '../data/tagging';
 
 /** Where a comment is written. */
 @Component({
@@ -18,6 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           [placeholder]="'home.newsfeed.comment.write' | translate"
           [value]="commentText()"
           (input)="commentText.set(field.value)"
+          (focus)="focused.emit()"
         ></textarea>
       </label>
       <button
@@ -80,10 +82,20 @@ export class CommentInputBoxComponent {
 
   readonly sending = input(false);
   readonly postComment = output<string>();
+  readonly focused = output<void>();
   readonly commentText = signal('');
 
   focus(): void {
     this.field().nativeElement.focus();
+  }
+
+  /** Lets the person choose one more who reads it. */
+  addMore(): void {
+    const field = this.field().nativeElement;
+    const text = this.commentText();
+    if (!asksForTagging(text)) this.commentText.set((field.value = `@ ${text}`.trimEnd()));
+    field.focus();
+    field.setSelectionRange(1, 1);
   }
 
   protected post(): void {

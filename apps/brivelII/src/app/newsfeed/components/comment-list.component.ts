@@ -35,7 +35,7 @@ const TWO_DAYS = 172_800_000;
             } @else {
               {{ comment.timestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}
             }
-            @if (!isReply) {
+            @if (!isReply && canReply()) {
               <button type="button" (click)="replyToComment.emit(comment)">
                 {{ 'home.newsfeed.comment.reply' | translate }}
               </button>
@@ -103,6 +103,7 @@ export class CommentListComponent {
   readonly newsFeedPostId = input.required<number>();
   readonly comments = input.required<readonly NewsfeedComment[] | undefined>();
   readonly currentUser = input.required<CurrentUser>();
+  readonly canReply = input(true);
   readonly replyToComment = output<NewsfeedComment>();
 
   protected readonly shown = computed(() => {

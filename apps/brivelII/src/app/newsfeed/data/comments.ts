@@ -1,4 +1,4 @@
-import type { NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
+import type { Discussion, NewsfeedComment, NewsfeedMethods, NewsfeedPost } from '@common/wire/newsfeed';
 
 export type Change = Partial<NewsfeedComment>;
 
@@ -40,6 +40,24 @@ export function withComment(
   return { ...post, postItems };
 }
 
+/** The post with what was said just now, where the server put it. */
+export function withAnswer(
+  post: NewsfeedPost,
+  { comment, discussion }: NewsfeedMethods['postComment']['reply'],
+  about: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
+): NewsfeedPost {
+  if (!discussion) return withComment(post, comment, about);
+  const put = (list: readonly Discussion[] = []) => [
+    ...list.filter(({ discussionId }) => discussionId !== discussion.discussionId),
+    discussion,
+  ];
+  if (about.postItemId < 1) return { ...post, discussions: put(post.discussions) };
+  const postItems = post.postItems.map((item) =>
+    item.postItemId === about.postItemId ? { ...item, discussions: put(item.discussions) } : item,
+  );
+  return { ...post, postItems };
+}
+
 /** Changes one comment or answer, wherever it stands. `before` says what the changed fields were. */
 export function changeComment(
   post: NewsfeedPost,
@@ -54,6 +72,10 @@ export function changeComment(
       before = Object.fromEntries(names.map((name) => [name, comment[name]]));
       return { ...comment, ...fields };
     });
-  const postItems = post.postItems.map((item) => ({ ...item, comments: change(item.comments) }));
-  return { changed: { ...post, comments: change(post.comments), postItems }, before };
+  const all = <Place extends Pick<NewsfeedPost, 'comments' | 'discussions'>>(place: Place): Place => ({
+    ...place,
+    comments: change(place.comments),
+    discussions: place.discussions?.map((one) => ({ ...one, comments: change(one.comments) ?? [] })),
+  });
+  return { changed: { ...all(post), postItems: post.postItems.map(all) }, before };
 }

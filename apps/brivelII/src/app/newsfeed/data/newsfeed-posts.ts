@@ -45,12 +45,14 @@ function withKept(post: NewsfeedPost, twin: NewsfeedPost | undefined): NewsfeedP
   return {
     ...post,
     userReactions: post.userReactions ?? twin.userReactions,
+    // What goes to everybody has none.
+    discussions: post.discussions ?? twin.discussions,
     calculatedHeight: twin.calculatedHeight,
     postItems: post.postItems.map((item) => {
       const known = item.postItemId ? twins.get(item.postItemId) : undefined;
       if (!known) return item;
       const sketchData = item.customPracticeId === known.customPracticeId ? known.sketchData : undefined;
-      return { sketchData, userReactions: known.userReactions, ...item };
+      return { sketchData, userReactions: known.userReactions, discussions: known.discussions, ...item };
     }),
   };
 }

@@ -5,20 +5,23 @@ import { AttachmentPickerService } from '@app/shared/data/attachments/attachment
 import { UserActionService } from '@app/shared/data/user-action.service';
 import type { ClubRecord } from '@common/wire/session';
 import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import type { NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import type { NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { filter, firstValueFrom, map } from 'rxjs';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { postDetail, reportPost } from '../newsfeed.screens';
-import { type Change, changeComment, withComment } from './comments';
-import { exists } from './newsfeed-posts';
+import { type Change, changeComment, withAnswer } from './comments';
+import { exists, isMembersPost } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
 
 export type { Author, FeedView } from './newsfeed-sync';
+
+/** So far back a post is looked for. */
+const OLDER_PAGES = 10;
 
 /** What members do about a comment. */
 export type CommentAction =
@@ -72,20 +75,20 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /**
-   * Says something about a post, or about one of its items. With a `commentId` it answers that comment. False when the
-   * server refused, which the person was told.
+   * Says something about a post, or about one of its items. With a `commentId` it answers that comment; with tagged
+   * members, or in a discussion, only they read it. False when the server refused, which the person was told.
    */
   async postComment(
-    comment: { postItemId: number; commentId: number; comment: string },
+    comment: Omit<NewsfeedMethods['postComment']['request'], 'newsfeedPostId'>,
     newsfeedPostId: number,
-  ): Promise<NewsfeedComment | false> {
+  ): Promise<NewsfeedMethods['postComment']['reply'] | false> {
     const { club } = this.clubs.getCurrentClub();
     try {
       const answer = await this.wss.request('postComment', { ...comment, newsfeedPostId }, { club });
       void this.inClub(club, newsfeedPostId).then((post) =>
-        this.mergeNew([withComment(post, answer.comment, comment)], { older: true }),
+        this.mergeNew([withAnswer(post, answer, comment)], { older: true }),
       );
-      return answer.comment;
+      return answer;
     } catch (error) {
       return this.refused(error);
     }
@@ -175,13 +178,28 @@ export class NewsfeedService extends NewsfeedSync {
     if (data === 'delete') await this.deletePostMessage(post);
   }
 
-  /** As a link of a report names it. */
-  async openPost(newsfeedPostId: number): Promise<void> {
-    const cardData = this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
+  /** As a link names it, which may be older than what the device keeps, or newer. */
+  async openPost(newsfeedPostId: number, discussionsFirst = false): Promise<void> {
+    const find = () => this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
+    try {
+      if (discussionsFirst || !find()) await this.loader.withLoader(() => this.lookFor(find));
+    } catch (error) {
+      if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
+      if (!find()) return this.toasts.presentToast(error.message);
+    }
+    const cardData = find();
     if (!cardData) return this.toasts.presentToast('home.newsfeed.gone');
     const userFromMap = this.book.getContactSync(cardData.userAccountId);
     const currentClub = this.clubs.getCurrentClub();
-    await this.screens.open(postDetail, { cardData, userFromMap, currentClub }, panel);
+    await this.screens.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, panel);
+  }
+
+  private async lookFor(find: () => NewsfeedPost | undefined): Promise<void> {
+    await this.refreshNewsFeed();
+    for (let page = 0; page < OLDER_PAGES && !find(); page++) {
+      const oldest = this.posts.filter(isMembersPost).at(-1);
+      if (!oldest || !(await this.getOlder(oldest.newsfeedPostId))) return;
+    }
   }
 
   /** What the person began to write for the whole club. */

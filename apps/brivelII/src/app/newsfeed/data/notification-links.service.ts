@@ -11,6 +11,7 @@ import { waitingRoom } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { teamPage } from '@app/team/team.screens';
@@ -35,6 +36,7 @@ export class NotificationLinksService {
   private readonly ns = inject(NotificationService);
   private readonly pages = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
+  private readonly rights = inject(RightsService).rights;
   private readonly rewards = inject(OpenRewardsService);
   private readonly roles = inject(ClubRolesService);
   private readonly router = inject(Router);
@@ -69,18 +71,12 @@ export class NotificationLinksService {
     const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
     // This list is where the person is already.
     if (target) return target === 'notifications' ? undefined : this.go(target);
-    if (not.comment) return this.openComment(not.comment);
+    if (not.comment) return this.feed.openPost(not.comment.newsfeedPostId, !!not.comment.discussionId);
+    if (not.forwardedEmail && this.rights().clubAdmin) return this.go('/app/manage/emailReports');
     const isMoney = not.stripeInvoice || not.goCardlessMandate || not.contentType === 'AutoPayStatement';
     if (isMoney) return this.go('/app/payments');
     if (not.clubMedia) return this.go('/app/media');
     if (not.websiteFeature) return this.go('/app/website');
-  }
-
-  /** With its post. */
-  private async openComment(comment: object): Promise<void> {
-    const { newsfeedPostId } = comment as { newsfeedPostId?: number };
-    if (newsfeedPostId) await this.feed.openPost(newsfeedPostId);
-    else await this.go('/app/dashboard');
   }
 
   async openWaitingAssign(): Promise<void> {

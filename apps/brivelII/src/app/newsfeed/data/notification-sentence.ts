@@ -44,6 +44,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
   }
   if (not.clubMedia) return { key: `${S}media.${not.clubMedia.bgRemoved ? 'bgRemoved' : 'created'}` };
   if (interaction === 'reported' && not.comment) return { key: `${S}reportedComment`, values: who };
+  if (interaction === 'discussed' && not.comment) return { key: `${S}discussed`, values: who };
   if (not.interactionData) {
     const total = wording.money(not.interactionData.totalRaised ?? 0, wording.club.currency);
     return { key: `${S}fundraisingThankYou`, values: { total, club: wording.club.title } };

@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { afterNextRender, Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -9,8 +10,11 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import type { NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
+import { fullName } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { Discussion, NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
+import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { CommentListComponent } from '../components/comment-list.component';
@@ -20,10 +24,13 @@ import { PostEventFixtureComponent } from '../components/post-event-fixture.comp
 import { PostHeadComponent } from '../components/post-head.component';
 import { PostTagsComponent } from '../components/post-tags.component';
 import { ReactionDirective } from '../components/reaction.directive';
-import { countComments, withComment } from '../data/comments';
+import { TaggedUserComponent } from '../components/tagged-user.component';
+import { UserListModalComponent } from '../components/user-list-modal.component';
+import { countComments, withAnswer } from '../data/comments';
 import { exists, isMembersPost, textOf } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, reactionOf, type ReactionType } from '../data/reactions';
+import { asksForTagging } from '../data/tagging';
 
 /** What the next comment is about, unless it is the whole post. */
 interface Target {
@@ -31,7 +38,11 @@ interface Target {
   /** Of the picture or video among the others. */
   place?: number;
   answered?: NewsfeedComment;
+  discussion?: Discussion;
 }
+
+/** For everybody, or between some members. */
+type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
 
 /** One post from close by: all of its text and pictures, who reacted, and what members say about it. */
 @Component({
@@ -47,8 +58,10 @@ interface Target {
     PostHeadComponent,
     PostTagsComponent,
     ReactionDirective,
+    TaggedUserComponent,
     TranslatePipe,
     UserImageComponent,
+    UserListModalComponent,
   ],
   templateUrl: './feed-post-detail.component.html',
   styleUrl: './feed-post-detail.component.css',
@@ -57,15 +70,19 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
   private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly alerts = inject(AlertsService);
 
   readonly cardData = input.required<NewsfeedPost>();
   readonly userFromMap = input<Author>();
   readonly currentClub = input.required<ClubRecord>();
   /** Opened to write a comment. */
   readonly commentsFocused = input<boolean>();
+  /** Opened for what is said between the person and others. */
+  readonly discussionsFirst = input<boolean>();
 
   private readonly writes = inject(WaitingWritesService);
-  private readonly box = viewChild(CommentInputBoxComponent);
+  private readonly content = viewChild(IonContent);
+  protected readonly box = viewChild(CommentInputBoxComponent);
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly members = toSignal(this.book.viewAddressBook);
@@ -113,23 +130,113 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     return answered && this.book.getContactSync(answered.userAccountId);
   });
   /** Comments on their way stand below the others, so the person can go on writing. */
-  protected readonly waiting = computed(() =>
+  private readonly unsent = computed(() =>
     this.writes.of('postComment').filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
+  );
+  protected readonly waiting = computed(() =>
+    this.unsent().filter((one) => isPrivate(one) === (this.selectedSegment() === 'DISCUSSIONS')),
+  );
+
+  /** Of the post and of its items. */
+  protected readonly discussions = computed(() => {
+    this.members();
+    const me = this.currentUser().userAccountId;
+    const places = [{ ...this.post(), postItemId: -1 }, ...this.post().postItems];
+    return places.flatMap(({ postItemId = -1, discussions = [] }, place) =>
+      discussions.map((discussion) => ({
+        ...{ discussion, postItemId, place },
+        people: discussion.userAccountIds
+          .filter((id) => id !== me)
+          .flatMap((id) => this.book.getContactSync(id) ?? []),
+        takesPart: discussion.userAccountIds.includes(me),
+      })),
+    );
+  });
+  private readonly chosenSegment = signal<CommentsSegment | undefined>(undefined);
+  protected readonly selectedSegment = computed((): CommentsSegment => {
+    const hasSome = this.discussions().length || this.unsent().some(isPrivate);
+    if (!hasSome) return 'COMMENTS';
+    return this.chosenSegment() ?? (this.discussionsFirst() ? 'DISCUSSIONS' : 'COMMENTS');
+  });
+  protected readonly hasSegments = computed(
+    () => this.discussions().length > 0 || this.unsent().some(isPrivate),
+  );
+
+  protected readonly inputFocused = signal(false);
+  protected readonly taggedUserList = signal<Contact[]>([]);
+  protected readonly taggingReady = computed(
+    () => !this.target()?.discussion && asksForTagging(this.box()?.commentText() ?? ''),
   );
 
   protected async send(comment: string): Promise<void> {
-    const target = this.target();
-    const { postItemId = -1, answered } = target ?? {};
+    const [target, tagged] = [this.target(), this.taggedUserList()];
+    const { postItemId = -1, answered, discussion } = target ?? {};
+    // Who meant it for somebody must not find it before the whole club.
+    const isMeantForSome = this.taggingReady() && !tagged.length;
+    if (
+      isMeantForSome &&
+      !(await this.alerts.confirm(D + 'public.sure', D + 'public.text', D + 'public.yes'))
+    )
+      return;
     const about = { postItemId, commentId: answered?.commentId ?? -1 };
+    const among = {
+      ...(tagged.length && { taggedUserAccountIds: tagged.map(({ userAccountId }) => userAccountId) }),
+      ...(discussion && { discussionId: discussion.discussionId }),
+    };
     const box = this.box();
     box?.commentText.set('');
     this.target.set(undefined);
-    const added = await this.newsfeed.postComment({ ...about, comment }, this.post().newsfeedPostId);
-    if (added) return this.said.set(withComment(this.post(), added, about));
+    this.taggedUserList.set([]);
+    this.chosenSegment.set(isPrivate(among) ? 'DISCUSSIONS' : 'COMMENTS');
+    const answer = await this.newsfeed.postComment(
+      { ...about, ...among, comment },
+      this.post().newsfeedPostId,
+    );
+    if (answer) {
+      this.said.set(withAnswer(this.post(), answer, about));
+      // A comment on one of many pictures stands with it, further up.
+      if (postItemId < 1 && !answered) setTimeout(() => void this.content()?.scrollToBottom(300));
+      return;
+    }
     // It can be sent once more.
     if (box?.commentText()) return;
     box?.commentText.set(comment);
     this.target.set(target);
+    this.taggedUserList.set(tagged);
+  }
+
+  protected namesOf(people: readonly Contact[]): string {
+    return people.map(fullName).join(', ');
+  }
+
+  protected namesIn({ discussionId }: Discussion): string {
+    const found = this.discussions().find(({ discussion }) => discussion.discussionId === discussionId);
+    return this.namesOf(found?.people ?? []);
+  }
+
+  protected userTagged({ members, rest }: { members: Contact[]; rest: string }): void {
+    const known = this.taggedUserList();
+    const [member] = members;
+    const isTagged = (one?: Contact) =>
+      known.some(({ userAccountId }) => userAccountId === one?.userAccountId);
+    if (members.length === 1 && member && isTagged(member)) return this.removeTaggedPerson(member);
+    this.taggedUserList.set([...known, ...members.filter((one) => !isTagged(one))]);
+    this.box()?.commentText.set(rest);
+    this.box()?.focus();
+  }
+
+  protected removeTaggedPerson({ userAccountId }: Contact): void {
+    this.taggedUserList.update((list) => list.filter((member) => member.userAccountId !== userAccountId));
+    // What was written for somebody doesn't become public by itself.
+    if (!this.taggedUserList().length && this.box()?.commentText()) this.addMore();
+  }
+
+  protected addMore(): void {
+    this.box()?.addMore();
+  }
+
+  protected chooseSegment(segment: unknown): void {
+    this.chosenSegment.set(segment as CommentsSegment);
   }
 
   constructor() {
@@ -153,3 +260,8 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     await this.newsfeed.recordReaction(this.post().newsfeedPostId, reaction.reactionTypeId, postItemId);
   }
 }
+
+const D = 'home.newsfeed.discussion.';
+
+const isPrivate = (asked: { taggedUserAccountIds?: number[]; discussionId?: number }) =>
+  !!(asked.taggedUserAccountIds?.length || asked.discussionId);

@@ -1,0 +1,119 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { reachable } from '@app/contacts/data/member-picker';
+import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { isCurrent, isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { TranslatePipe } from '@ngx-translate/core';
+import { findTagged } from '../data/tagging';
+
+/** More than these nobody reads through: a further letter finds them. */
+const SHOWN = 30;
+
+/** The members whom a comment that begins with "@" may mean, and whole teams. */
+@Component({
+  selector: 'user-list-modal',
+  imports: [ionic, ContactRowComponent, TranslatePipe],
+  template: `
+    @for (team of tagging().teams; track team.name) {
+      <button type="button" class="team" (click)="choose(team.members)">
+        <ion-icon name="people" aria-hidden="true" />
+        {{
+          'home.newsfeed.discussion.wholeTeam' | translate: { name: team.name, count: team.members.length }
+        }}
+      </button>
+    }
+    @for (member of shown(); track member.userAccountId) {
+      <app-contact
+        [contact]="member"
+        [showCheckBox]="true"
+        [selected]="isTagged(member)"
+        (selectedChange)="choose([member])"
+      />
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+      max-block-size: min(40vh, 320px);
+      overflow-y: auto;
+      border-block-end: 1px solid var(--line);
+    }
+    :host:empty {
+      display: none;
+    }
+    .team {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      inline-size: 100%;
+      min-block-size: 52px;
+      padding-inline: var(--space-4);
+      color: var(--first-text);
+      font: var(--text-name);
+      text-align: start;
+    }
+    .team ion-icon {
+      font-size: 24px;
+    }
+  `,
+})
+export class UserListModalComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly labelService = inject(ContactLabelService);
+  private readonly people = inject(ContactUtilsService);
+  private readonly rights = inject(RightsService).rights;
+  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  private readonly labels = toSignal(this.labelService.currentContactLabels);
+  private readonly book = inject(AddressBookService);
+  private readonly contacts = toSignal(this.book.viewAddressBook);
+  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
+
+  readonly commentText = input.required<string>();
+  readonly taggedUserList = input.required<readonly Contact[]>();
+  /** With what stays of the text once they stand above it. */
+  readonly userTagged = output<{ members: Contact[]; rest: string }>();
+
+  private readonly members = computed(() => {
+    const [user, club, labels] = [this.user(), this.club(), this.labels() ?? []];
+    const members = reachable(this.contacts() ?? [], {
+      ...{ action: 'newChat', user, club, labels, excluded: new Set() },
+      administrator: this.rights().clubAdmin,
+      manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
+    });
+    return this.people.sortContacts(this.people.calcAllTeams(members, labels, club.addressBookId));
+  });
+  private readonly teams = computed(() =>
+    ((this.isWhole() && this.labels()) || [])
+      .filter((label) => isLive(label) && isCurrent(label))
+      .map(({ name, contactLabelId }) => ({
+        name,
+        members: this.members().filter(({ addressLabels }) =>
+          addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId),
+        ),
+      }))
+      .filter(({ members }) => members.length > 1),
+  );
+  protected readonly tagging = computed(() => findTagged(this.commentText(), this.members(), this.teams()));
+  protected readonly shown = computed(() => this.tagging().found.slice(0, SHOWN));
+
+  constructor() {
+    void this.book.whole();
+  }
+
+  protected isTagged({ userAccountId }: Contact): boolean {
+    return this.taggedUserList().some((member) => member.userAccountId === userAccountId);
+  }
+
+  protected choose(members: Contact[]): void {
+    this.userTagged.emit({ members, rest: this.tagging().rest });
+  }
+}

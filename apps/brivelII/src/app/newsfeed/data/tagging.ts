@@ -1,0 +1,35 @@
+import { unescapeMarkup } from '@app/platform/data/markup';
+import { foldText } from '@app/shared/data/words';
+import type { Contact } from '@common/wire/contacts';
+
+export interface Tagging {
+  found: Contact[];
+  /** The teams that the words name, with their members. */
+  teams: { name: string; members: Contact[] }[];
+  /** What was written behind the name already. */
+  rest: string;
+}
+
+/** A comment that begins with "@" is for some members only. */
+export const asksForTagging = (text: string) => text.trimStart().startsWith('@');
+
+/** Whom the first words after the "@" name. As many words as fit belong to the name: "@Bo Li see you there". */
+export function findTagged(
+  text: string,
+  members: readonly Contact[],
+  teams: readonly { name: string; members: Contact[] }[],
+): Tagging {
+  const words = text.trimStart().slice(1).split(/ +/);
+  // Right after the "@" stands the cursor: the rest was written before.
+  for (let count = words[0] ? words.length : 1; count > 0; count--) {
+    const named = foldText(words.slice(0, count).join(' ')).trim();
+    const begins = (name: string) => ` ${foldText(name)}`.includes(` ${named}`);
+    const found = members.filter(
+      ({ firstName, lastName, teams: onTeams = '' }) =>
+        begins(`${firstName} ${lastName}`) || (!!named && begins(unescapeMarkup(onTeams))),
+    );
+    const rest = words.slice(count).join(' ');
+    if (found.length) return { found, teams: named ? teams.filter(({ name }) => begins(name)) : [], rest };
+  }
+  return { found: [], teams: [], rest: '' };
+}

@@ -1,0 +1,42 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+const open = async (page: Page) => {
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+  return page.locator('app-feed-post-detail');
+};
+
+test('two members talk about a post between themselves', async ({ page, colleague, pageOf }) => {
+  const detail = await open(page);
+  const box = detail.getByPlaceholder('Write a comment');
+  await box.click();
+  await expect(detail.getByText('to open a private discussion')).toBeVisible();
+
+  // Whoever forgets to choose somebody is asked before everybody reads it.
+  await box.fill('@wren a surprise');
+  await expect(detail.locator('user-list-modal app-contact')).toHaveText(/Wren Ito/);
+  await detail.getByRole('button', { name: 'Send' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
+  await detail.locator('user-list-modal app-contact').click();
+  await expect(box).toHaveValue('a surprise');
+  await expect(detail.locator('tagged-user')).toContainText('Wren Ito');
+  await detail.getByRole('button', { name: 'Send' }).click();
+  await expect(detail.getByText('Only you and Wren Ito can read this')).toBeVisible();
+
+  await colleague.goto('/app/notifications');
+  await colleague.getByText('Noor Haddad wrote to you privately about a post').click({ timeout: 30_000 });
+  const theirs = colleague.locator('app-feed-post-detail');
+  await expect(theirs.getByText('a surprise')).toBeVisible();
+  await theirs.locator('.discussion').getByRole('button', { name: 'Reply' }).click();
+  await theirs.getByPlaceholder('Write a comment').fill('Not a word!');
+  await theirs.getByRole('button', { name: 'Send' }).click();
+  await expect(theirs.locator('.discussion .comment')).toHaveCount(2);
+
+  const others = await open(await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh'));
+  await expect(others.locator('.comment')).toHaveCount(3);
+  await expect(others.getByText('Discussions')).toHaveCount(0);
+});
