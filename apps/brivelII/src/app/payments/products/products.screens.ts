@@ -29,9 +29,15 @@ export const seasonOptIn: Modal<
 export const chooseConcession: Modal<{ allConcessions: ConcessionType[] }, string> = () =>
   import('./pages/choose-concession.page').then((m) => m.ChooseConcessionPage);
 
+/** What was chosen of a product: the price, by its id, how many, and what one of them costs. */
+export interface BasketLine {
+  productId: number;
+  quantity: number;
+  amount: number;
+}
+
 /** For a basket: what was chosen. Else where to look at the payment. */
-export type PurchaseResult =
-  { productId: number; quantity: number; amount: number } | { navTo: 'payments' | 'payments#history' };
+export type PurchaseResult = BasketLine | { navTo: 'payments' | 'payments#history' };
 
 /** One thing that the club sells. `assignProduct` sells it to a member, `productPreview` only shows it. */
 export const productPurchase: Modal<
@@ -88,7 +94,7 @@ export const passCard = () => import('./components/pass-card.component').then((m
 
 /**
  * What the club sells, on cards side by side: `[ngComponentOutlet]` with the inputs `promotionType`, `gotProductsToShow`,
- * `toSell` and `navToHistory`.
+ * `toSell` and `navToHistory`; at the checkout also `basket`, `updateBasket` and `isBusy`.
  */
 export const productCards = () =>
   import('./components/product-cards.component').then((m) => m.ProductCardsComponent);

@@ -6,30 +6,21 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { SiteMediaFilePipe } from '@app/shared/pipes/site-media-file.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { productPicture } from '../../products/data/product-picture';
 import type { HeldMembership } from '../data/buy-product.service';
 
 /** What the club sells, as a card among others: its picture, its name, and what it costs. */
 @Component({
   selector: 'app-membership-product',
-  imports: [
-    ionic,
-    DateTimePipe,
-    MoneyPipe,
-    PaymentStringPipe,
-    SafePipe,
-    SiteMediaFilePipe,
-    StoreImageComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, MoneyPipe, PaymentStringPipe, SafePipe, StoreImageComponent, TranslatePipe],
   template: `
     @let sold = product();
     @if (picture(); as address) {
-      <app-store-image [notAvatar]="true" [liveSourceChanger]="address | siteMediaFile" />
+      <app-store-image [notAvatar]="true" [liveSourceChanger]="address" />
     }
     <div>
       <h3 [innerHTML]="groupDisplayName() || sold.title | safe: 'html'"></h3>
@@ -122,10 +113,7 @@ export class MembershipProductCardComponent {
     const product = this.product();
     return { ...product, displayOptions: product.displayOptions ?? undefined };
   });
-  protected readonly picture = computed(() => {
-    const [media] = this.product().clubMedias ?? [];
-    return media && `${media.thumbsDirectory}/a.${media.thumbnailExt ?? 'jpg'}`;
-  });
+  protected readonly picture = computed(() => productPicture(this.product().clubMedias));
   protected readonly teams = computed(() => this.namesOf(this.product().contactLabelIds));
   protected readonly joins = computed(() => this.namesOf(this.product().boughtContactLabelIds ?? []));
 

@@ -1,4 +1,6 @@
+import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -6,7 +8,7 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -16,18 +18,18 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { from } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { productPurchase } from '../../products/products.screens';
+import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
 /** What is bought beside the invoice. Its price is that of one piece. */
-interface BasketLine extends BasketEntry {
-  productId: number;
-  quantity: number;
+interface BasketLine extends BasketEntry, Chosen {
+  amount: number;
 }
 
 /** Pays an invoice, together with a donation and things that the club offers beside it. */
@@ -38,6 +40,7 @@ interface BasketLine extends BasketEntry {
     ContactInvoiceComponent,
     DependantInEventComponent,
     MoneyPipe,
+    NgComponentOutlet,
     TranslatePipe,
     VimblyHeaderComponent,
   ],
@@ -84,6 +87,13 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly showMore = signal(false);
   protected readonly paymentInProgress = computed(() => this.createInvoices.running());
   protected readonly payer = computed(() => this.book.getContactSync(this.invoiceToPay().userAccountId));
+
+  protected readonly shop = toSignal(from(productCards()));
+  protected readonly cardInputs = computed(() => ({
+    ...{ promotionType: 'checkout', currentClub: this.currentClub() },
+    ...{ gotProductsToShow: this.fixedProducts(), basket: this.lines(), isBusy: this.paymentInProgress() },
+    updateBasket: (product: Product, chosen?: Chosen) => this.updateMerchProduct(product, chosen),
+  }));
 
   private readonly counted = computed(() => {
     const isLeftOut = ({ stripeProductId }: Product) => this.noThanks() && this.isDonation(stripeProductId);
@@ -137,10 +147,8 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     this.put(product, 'remove' in result ? undefined : { ...result, productId, quantity: 1 });
   }
 
-  protected async updateMerchProduct(product: Product): Promise<void> {
-    if (this.lines().has(product.stripeProductId)) return this.put(product, undefined);
-    const result = await this.modals.open(productPurchase, { product, forCheckout: true }, panel);
-    if (result && 'productId' in result) this.put(product, { ...result, name: product.title, message: '' });
+  protected updateMerchProduct(product: Product, chosen?: Chosen): void {
+    this.put(product, chosen && { ...chosen, name: product.title, message: '' });
   }
 
   private put({ stripeProductId }: Product, line: BasketLine | undefined): void {

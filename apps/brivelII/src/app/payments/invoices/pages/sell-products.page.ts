@@ -1,24 +1,26 @@
+import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { LinkedModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import type { Known } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
+import { from } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { productEditor, productPurchase } from '../../products/products.screens';
-import { MembershipProductCardComponent } from '../components/membership-product-card.component';
+import { productCards, productEditor } from '../../products/products.screens';
 import { QuickLinksService } from '../data/quick-links.service';
 
 /** Goods that are sold to members, or donations for which they are asked. */
 @Component({
   selector: 'app-sell-merchandise',
-  imports: [ionic, MembershipProductCardComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, NgComponentOutlet, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -33,14 +35,9 @@ import { QuickLinksService } from '../data/quick-links.service';
     </ion-header>
     <ion-content>
       <section>
-        @for (product of products(); track product.stripeProductId) {
-          <button type="button" class="card" (click)="sell(product)">
-            <app-membership-product [product]="product" [currentClub]="club()" [currentUser]="user()" />
-          </button>
-        } @empty {
-          @if (!products()) {
-            <div class="card" aria-busy="true"><ion-skeleton-text style="inline-size: 60%" /></div>
-          }
+        <app-known [of]="products()" [none]="'quickLinks.sell.none.' + kind()" (again)="shelf.reload()" />
+        @if (products() && cards()) {
+          <ng-container *ngComponentOutlet="cards()!; inputs: cardInputs()" />
         }
       </section>
     </ion-content>
@@ -52,14 +49,8 @@ import { QuickLinksService } from '../data/quick-links.service';
       </ion-toolbar>
     </ion-footer>
   `,
-  styles: `
-    button.card {
-      inline-size: 100%;
-      text-align: start;
-    }
-  `,
 })
-export class SellMerchandiseComponent extends ModalScreen<void> {
+export class SellMerchandiseComponent extends LinkedModalScreen {
   private readonly rights = inject(RightsService).rights;
   private readonly cps = inject(ClubProductsService);
   private readonly links = inject(QuickLinksService);
@@ -70,26 +61,27 @@ export class SellMerchandiseComponent extends ModalScreen<void> {
   readonly noBack = input<boolean>();
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly kind = computed(() =>
     this.productTypeId() === ProductType.Donation ? 'donation' : 'merchandise',
   );
-  private readonly shelf = resource({
+  protected readonly shelf = resource({
     params: () => this.club().club || undefined,
-    loader: () => this.cps.getCurrentClubSeasonProducts(),
+    loader: async () => {
+      const season = await this.cps.getCurrentClubSeason();
+      return season ? this.cps.getProducts(season.clubSeasonId) : [];
+    },
   });
-  protected readonly products = computed(() =>
-    this.shelf.hasValue()
-      ? this.shelf.value()?.filter((product) => product.stripeProductTypeId === this.productTypeId())
-      : undefined,
-  );
+  protected readonly products = computed<Known<Product[]>>(() => {
+    const all = this.shelf.hasValue() ? this.shelf.value() : undefined;
+    return all && all.filter(({ stripeProductTypeId }) => stripeProductTypeId === this.productTypeId());
+  });
+  protected readonly cards = toSignal(from(productCards()));
+  protected readonly cardInputs = computed(() => ({
+    ...{ toSell: true, currentClub: this.club(), gotProductsToShow: this.products() || [] },
+  }));
 
   constructor() {
     super();
-  }
-
-  protected async sell(product: Product): Promise<void> {
-    await this.modals.open(productPurchase, { product, assignProduct: true }, panel);
   }
 
   protected async createNew(): Promise<void> {

@@ -1,19 +1,31 @@
-import { Component, computed, inject, input, resource } from '@angular/core';
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  resource,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { Environment } from '@common/environment';
+import { fromMinor, inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/products';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { confirmPayments } from '../../checkout/checkout.screens';
@@ -21,11 +33,11 @@ import { donationFine } from '../../invoices/invoices.screens';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ClubProductsService } from '../data/club-products.service';
 import { PassService } from '../data/pass.service';
-import { inOrder } from '../data/product-form.service';
+import { productPicture } from '../data/product-picture';
 import { ProductGroupService } from '../data/product-group.service';
 import { kindIcons } from '../data/product-kinds';
 import { newsfeedCards, plainCards, type ShownCards } from '../data/shown-cards';
-import { productEditor, productGroupView, productPurchase, type PurchaseResult } from '../products.screens';
+import { type BasketLine, productGroupView, productPurchase, type PurchaseResult } from '../products.screens';
 
 const kinds: Record<number, { tag: string; icon: keyof typeof kindIcons }> = {
   [ProductType.Donation]: { tag: 'donation', icon: 'heart-outline' },
@@ -36,7 +48,7 @@ const goods = { tag: 'merchandise', icon: 'shirt-outline' } as const;
 /** What the club sells, on cards side by side, where people read news or pay. */
 @Component({
   selector: 'app-product-cards',
-  imports: [ionic, MoneyPipe, TranslatePipe],
+  imports: [ionic, MoneyPipe, NgTemplateOutlet, TranslatePipe],
   templateUrl: './product-cards.component.html',
   styleUrl: './product-cards.component.css',
 })
@@ -47,9 +59,11 @@ export class ProductCardsComponent {
   private readonly cps = inject(ClubProductsService);
   private readonly goto = inject(GotoPageService);
   private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
   private readonly passes = inject(PassService);
   private readonly pgs = inject(ProductGroupService);
   private readonly pus = inject(PaymentUtilsService);
+  private readonly resolution = inject(ResolutionService);
   private readonly openClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
@@ -64,6 +78,12 @@ export class ProductCardsComponent {
   readonly navToHistory = input<() => void>();
   /** For who sells them to others. */
   readonly toSell = input(false);
+  /** At the checkout: what is in the basket, by product. */
+  readonly basket = input<ReadonlyMap<number, BasketLine>>();
+  /** Something was put into the basket, or taken out of it. */
+  readonly updateBasket = input<(product: Product, line?: BasketLine) => void>();
+  /** Nothing can be changed while it is paid. */
+  readonly isBusy = input(false);
 
   private readonly list = resource({
     params: () => ({
@@ -76,20 +96,56 @@ export class ProductCardsComponent {
     this.list.hasValue() ? this.list.value() : { groups: [], products: [] },
   );
 
+  protected readonly heading = computed(
+    () => `productCards.${this.toSell() ? 'selling' : this.promotionType()}`,
+  );
+  protected readonly picture = productPicture;
+  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
+  protected readonly canGoBack = signal(false);
+  protected readonly canGoOn = signal(false);
+
   constructor() {
     addIcons(kindIcons);
+    effect((onCleanup) => {
+      const strip = this.strip()?.nativeElement;
+      if (!strip) return;
+      const observer = new ResizeObserver(() => this.measure());
+      observer.observe(strip);
+      onCleanup(() => observer.disconnect());
+    });
+  }
+
+  /** Which way there is more than fits. */
+  protected measure(): void {
+    const strip = this.strip()?.nativeElement;
+    if (!strip) return;
+    const { scrollLeft, clientWidth, scrollWidth } = strip;
+    this.canGoBack.set(scrollLeft > 1);
+    this.canGoOn.set(scrollLeft + clientWidth < scrollWidth - 1);
+  }
+
+  /** By as many cards as can be seen whole. */
+  protected slide(way: 1 | -1): void {
+    const strip = this.strip()?.nativeElement;
+    const card = strip?.querySelector<HTMLElement>('.product')?.offsetWidth;
+    if (!strip || !card) return;
+    const step = Math.max(Math.floor(strip.clientWidth / card), 1) * card;
+    strip.scrollBy({ left: way * step, behavior: 'smooth' });
   }
 
   protected kind({ stripeProductTypeId }: Product) {
     return kinds[stripeProductTypeId] ?? goods;
   }
 
-  protected picture(medias: ClubMedia[] | undefined): string | undefined {
-    const [first] = inOrder(medias);
-    if (!first) return undefined;
-    const { mimeType, originalFileLocation, thumbsDirectory } = first;
-    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
-    return `${Environment.mediaStorage}/${path}`;
+  protected actionOf(product: Product): string {
+    if (this.toSell()) return 'share';
+    const isAtCheckout = this.promotionType() === 'checkout';
+    if (product.stripeProductTypeId === ProductType.Donation) return isAtCheckout ? 'addDonation' : 'donate';
+    return isAtCheckout ? 'toBasket' : 'purchase';
+  }
+
+  protected sumOf({ amount, quantity }: BasketLine): number {
+    return fromMinor(inMinor(amount) * quantity);
   }
 
   protected async addToBasket(product: Product): Promise<void> {
@@ -99,7 +155,17 @@ export class ProductCardsComponent {
       const isFromNewsfeedPromo = this.promotionType() === 'newsfeed';
       return this.passes.openPass(product, { isFromNewsfeedPromo });
     }
-    await this.goOn(await this.modals.open(productPurchase, { product }, panel));
+    const forCheckout = !!this.gotProductsToShow();
+    const result = await this.modals.open(productPurchase, { product, forCheckout }, panel);
+    if (result && 'productId' in result) return this.updateBasket()?.(product, result);
+    await this.goOn(result);
+  }
+
+  protected async clearTempInvoice(product: Product): Promise<void> {
+    const question = 'productCards.takeOutAsk';
+    if (await this.alerts.confirm('productCards.clearInvoice', question, 'productPurchase.yes')) {
+      this.updateBasket()?.(product);
+    }
   }
 
   protected async openProductGroup(productGroup: ProductGroup): Promise<void> {
@@ -121,10 +187,11 @@ export class ProductCardsComponent {
     await alert.present();
     const { role } = await alert.onDidDismiss();
     if (role === 'assign') await this.modals.open(productPurchase, { product, assignProduct: true }, panel);
-    if (role === 'configure') {
-      await this.modals.open(productEditor, { productInput: String(product.stripeProductId) }, panel);
-      this.list.reload();
-    }
+    if (role !== 'configure') return;
+    const pane = this.resolution.isMobileResolution ? '' : 'md/';
+    await this.navigation.navigateForward(
+      `/app/manage/${pane}products/manage-product/${product.stripeProductId}`,
+    );
   }
 
   private async load(id: number, place: ProductPlace, given: Product[] | undefined): Promise<ShownCards> {

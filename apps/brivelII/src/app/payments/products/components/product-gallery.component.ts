@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
-import { inOrder } from '../data/product-form.service';
+import { inOrder } from '../data/product-picture';
 
 /** The pictures of a product, one after the other. */
 @Component({

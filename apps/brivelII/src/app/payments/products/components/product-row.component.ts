@@ -5,13 +5,12 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { Environment } from '@common/environment';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { isAskedFor } from '../data/concession-rows';
 import { planTotal } from '@common/invoices';
-import { inOrder } from '../data/product-form.service';
+import { productPicture } from '../data/product-picture';
 import { iconOf, kindIcons } from '../data/product-kinds';
 
 /** A product in a list for those who look after them. */
@@ -99,13 +98,7 @@ export class ProductRowComponent {
   protected readonly isPlain = computed(() =>
     ['fine', 'donation'].includes(this.product().productType?.key ?? ''),
   );
-  protected readonly picture = computed(() => {
-    const [first] = inOrder(this.product().clubMedias);
-    if (!first) return undefined;
-    const { mimeType, originalFileLocation, thumbsDirectory } = first;
-    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
-    return `${Environment.mediaStorage}/${path}`;
-  });
+  protected readonly picture = computed(() => productPicture(this.product().clubMedias));
 
   constructor() {
     addIcons({ ...kindIcons });

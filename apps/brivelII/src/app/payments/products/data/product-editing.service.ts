@@ -10,7 +10,8 @@ import { ClubProductsService } from './club-products.service';
 import { isAskedFor } from './concession-rows';
 import { setupNewProduct } from './new-product';
 import { RightsService } from '@app/session/data/rights.service';
-import { inOrder, ProductFormService } from './product-form.service';
+import { ProductFormService } from './product-form.service';
+import { inOrder } from './product-picture';
 
 /** A product, and what its editors offer for it. */
 export interface ProductSetup {

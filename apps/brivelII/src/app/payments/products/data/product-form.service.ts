@@ -1,3 +1,4 @@
+import { inOrder } from './product-picture';
 import { inject, Injectable, signal } from '@angular/core';
 import {
   type AbstractControl,
@@ -137,9 +138,6 @@ function bare(value: unknown): unknown {
     .filter(([, field]) => (Array.isArray(field) ? field.length : field && field !== -1))
     .sort(([one], [other]) => one.localeCompare(other));
 }
-
-export const inOrder = (medias: readonly ClubMedia[] | undefined): ClubMedia[] =>
-  [...(medias ?? [])].sort((one, other) => one.orderIndex - other.orderIndex);
 
 const text = (value: string | null | undefined, validators: (typeof Validators.required)[] = []) =>
   new FormControl(value ?? '', { nonNullable: true, validators });

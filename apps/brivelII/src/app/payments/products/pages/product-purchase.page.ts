@@ -20,12 +20,14 @@ import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { isDeletedMember } from '@common/members';
 import { fromMinor, inMinor } from '@common/money';
+import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Price, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, merge, timer } from 'rxjs';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { isAskedFor } from '../data/concession-rows';
@@ -37,6 +39,7 @@ import type { PurchaseResult } from '../products.screens';
   selector: 'app-product-purchase-modal',
   imports: [
     ionic,
+    LongTextComponent,
     MoneyPipe,
     ProductGalleryComponent,
     TranslatePipe,
@@ -67,6 +70,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   /** Only to look at. */
   readonly productPreview = input<boolean>();
 
+  protected readonly kind = computed(() =>
+    this.product().stripeProductTypeId === ProductType.Donation ? 'donation' : 'merchandise',
+  );
   protected readonly optionName = optionName;
   protected readonly quantity = signal(1);
   protected readonly options = computed(() => orderedOptions(this.product()));
@@ -139,9 +145,11 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!assignee || !this.isChosen()) return;
     const { firstName, lastName, userAccountId } = assignee;
     const price = this.format(this.productInBasket().cost);
+    const product = (this.quantity() > 1 ? `${this.quantity()} × ` : '') + this.optionTitle();
+    const name = `${firstName} ${lastName}`;
     const isSure = await this.alerts.confirm(
       'productPurchase.assign.header',
-      markup`<strong>${firstName} ${lastName}</strong>: ${this.quantity()} × <strong>${this.optionTitle()}</strong> ${price}`,
+      this.language.text('productPurchase.assign.ask', { name, product, price }),
       'productPurchase.assign.yes',
     );
     if (!isSure) return;
@@ -192,6 +200,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       'productPurchase.orders.header',
       'productPurchase.orders.ask',
       'productPurchase.yes',
+      'productPurchase.no',
     );
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
     if (isWanted) await this.navigation.navigateForward(`/app/teamPayments/${pane}fixed/-1`);

@@ -1,0 +1,52 @@
+import { afterRenderEffect, Component, type ElementRef, input, signal, viewChild } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** The first lines of a description, and the rest of it for who wants to read on. */
+@Component({
+  selector: 'app-long-text',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <p #words [class.short]="!isOpen()">{{ text() }}</p>
+    @if (isLong()) {
+      <ion-button fill="clear" size="small" [attr.aria-expanded]="isOpen()" (click)="isOpen.set(!isOpen())">{{
+        'productPurchase.' + (isOpen() ? 'showLess' : 'showMore') | translate
+      }}</ion-button>
+    }
+  `,
+  styles: `
+    p {
+      white-space: pre-line;
+      overflow-wrap: anywhere;
+    }
+    .short {
+      display: -webkit-box;
+      overflow: hidden;
+      -webkit-box-orient: vertical;
+      -webkit-line-clamp: 4;
+    }
+    ion-button {
+      margin: 0;
+      --padding-start: 0;
+    }
+  `,
+})
+export class LongTextComponent {
+  readonly text = input.required<string>();
+
+  private readonly words = viewChild.required<ElementRef<HTMLElement>>('words');
+  protected readonly isOpen = signal(false);
+  protected readonly isLong = signal(false);
+
+  constructor() {
+    afterRenderEffect((onCleanup) => {
+      this.text();
+      const { nativeElement } = this.words();
+      const observer = new ResizeObserver(() => {
+        if (!this.isOpen()) this.isLong.set(nativeElement.scrollHeight > nativeElement.clientHeight + 1);
+      });
+      observer.observe(nativeElement);
+      onCleanup(() => observer.disconnect());
+    });
+  }
+}

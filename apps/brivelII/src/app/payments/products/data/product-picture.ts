@@ -1,0 +1,14 @@
+import { Environment } from '@common/environment';
+import type { ClubMedia } from '@common/wire/media';
+
+export const inOrder = (medias: readonly ClubMedia[] | undefined): ClubMedia[] =>
+  [...(medias ?? [])].sort((one, other) => one.orderIndex - other.orderIndex);
+
+/** The address of the first picture, as small as lists show it. */
+export function productPicture(medias: readonly ClubMedia[] | undefined): string | undefined {
+  const [first] = inOrder(medias);
+  if (!first) return undefined;
+  const { mimeType, originalFileLocation, thumbsDirectory } = first;
+  const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
+  return `${Environment.mediaStorage}/${path}`;
+}
