@@ -10,7 +10,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EmailComposerService } from '@app/shared/data/email-composer.service';
 import { ModalService } from '@app/shared/modal.service';
-import { ageGroupOf } from '@common/members';
+import { ageGroupOf, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mailRecipients } from './member-page';
@@ -69,7 +69,7 @@ export class MemberContactService {
     if (routed) {
       const alert = await this.alerts.create({
         header: 'contactDetail.mail.guardian',
-        message: 'contactDetail.mail.routed',
+        message: isWaiting(contact) ? 'waitingRoom.toGuardianMsg' : 'contactDetail.mail.routed',
         buttons: ['Ok'],
       });
       await alert.present();

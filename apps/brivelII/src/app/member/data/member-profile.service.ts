@@ -2,8 +2,15 @@ import { inject, Injectable } from '@angular/core';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
-import type { BrivelSettings, Contact, ContactAddress, ProfileFields } from '@common/wire/contacts';
+import type {
+  BrivelSettings,
+  Contact,
+  ContactAddress,
+  ProfileFields,
+  WaitingData,
+} from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page';
 
 /** Saves single facts about a member. Each answers false when it could not, which the person was told. */
@@ -11,6 +18,7 @@ import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page
 export class MemberProfileService {
   private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
   private readonly settings = inject(BrivelSettingsService);
 
@@ -47,9 +55,14 @@ export class MemberProfileService {
     return saved;
   }
 
-  /** Puts a member back among those who wait to be let in. */
-  makeWaiting(contact: Contact): Promise<boolean> {
-    return this.update(contact, { waitingData: { registered: Date.now() }, acceptedById: 0 });
+  /** Puts a member back among those who wait to be let in, as if they asked now, or with what they asked for. */
+  async makeWaiting(
+    contact: Contact,
+    waitingData: WaitingData = { registered: Date.now() },
+  ): Promise<boolean> {
+    const isDone = await this.update(contact, { waitingData, acceptedById: 0 });
+    this.labels.forgetWaiting();
+    return isDone;
   }
 
   makeActive(contact: Contact): Promise<boolean> {

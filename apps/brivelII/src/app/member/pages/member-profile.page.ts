@@ -124,8 +124,9 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected readonly decide = new Task(async (decision: WaitingDecision) => {
-    const member = await this.decisions.decide(this.member(), decision);
-    if (!member) return;
+    const decided = await this.decisions.decide(this.member(), decision);
+    if (!decided) return;
+    const [member] = decided;
     this.member.set(member);
     this.tell();
     if (decision !== 'decline' && this.isWithoutTeam(member)) await this.allocateUserAlert();

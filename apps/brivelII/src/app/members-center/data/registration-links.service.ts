@@ -76,7 +76,7 @@ export class RegistrationLinksService {
   }
 
   /** To the person themselves, with their own link. */
-  private async preview(): Promise<void> {
+  async preview(): Promise<void> {
     const user = this.account.getCurrentUser();
     const link = await this.linkFor(user.userAccountId);
     if (!link) return this.toasts.presentToast('registrationLink.noLink');
@@ -121,7 +121,7 @@ export class RegistrationLinksService {
   }
 
   /** One after the other; the first refusal ends it. */
-  private async emailAll(members: readonly Contact[]): Promise<void> {
+  async emailAll(members: readonly Contact[]): Promise<void> {
     const reached = members.filter(({ email }) => email);
     let count = 0;
     try {

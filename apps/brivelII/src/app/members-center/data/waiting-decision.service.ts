@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isWaiting, relativeIds } from '@common/members';
@@ -13,15 +14,22 @@ export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly labels = inject(ContactLabelService);
 
-  /** Answers with the applicant as they are now; false when it wasn't saved, which the person was told. */
-  async decide(applicant: Contact, decision: WaitingDecision): Promise<Contact | false> {
-    const decided = await this.save(applicant, applicant, decision);
-    if (!decided) return false;
+  /**
+   * Answers with the applicant as they are now, and the guardians who went with them; false when it wasn't saved,
+   * which the person was told.
+   */
+  async decide(applicant: Contact, decision: WaitingDecision): Promise<[Contact, ...Contact[]] | false> {
+    const first = await this.save(applicant, applicant, decision);
+    if (!first) return false;
+    const decided: [Contact, ...Contact[]] = [first];
     for (const id of relativeIds(applicant.guardians, applicant.addressBookId)) {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
-      if (!(await this.save(guardian, applicant, decision))) return false;
+      const saved = await this.save(guardian, applicant, decision);
+      if (!saved) return false;
+      decided.push(saved);
     }
     return decided;
   }
@@ -52,6 +60,7 @@ export class WaitingDecisionService {
     });
     // The tables of all members show the guardians, too.
     if (saved) this.centre.pushMembers(saved);
+    this.labels.forgetWaiting();
     return saved && (saved.find((one) => one.userAccountId === userAccountId) ?? person);
   }
 }

@@ -1,8 +1,7 @@
-import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
+import { Component, computed, inject, input, type OnDestroy, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { composeEmail } from '@app/chats/chats.screens';
 import { memberProfile } from '@app/member/member.screens';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { MemberContactService } from '@app/member/data/member-contact.service';
 import { MemberProfileService } from '@app/member/data/member-profile.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
@@ -19,13 +18,15 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { ageOf, isAdult, labelsById, relativeIds } from '@common/members';
+import { labelsById, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
+import { ModalController } from '@ionic/angular/modal-controller';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, filter, firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
+import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
 import { type Applicant, applicantsOf, isIn } from '../data/applicants';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
@@ -46,11 +47,12 @@ const EVERYBODY = -1;
   templateUrl: './waiting-room.page.html',
   styleUrl: './waiting-room.page.css',
 })
-export class WaitingRoomPage implements OnInit, OnDestroy {
+export class WaitingRoomPage implements OnDestroy {
   private readonly account = inject(UserAccountService);
   private readonly admins = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly applicantForms = inject(ApplicantFormsService);
+  private readonly contacting = inject(MemberContactService);
   private readonly dates = inject(DateTimeService);
   private readonly decisions = inject(WaitingDecisionService);
   private readonly info = inject(MoreInfoService);
@@ -58,6 +60,7 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly ns = inject(NotificationService);
+  private readonly overlays = inject(ModalController);
   private readonly profiles = inject(MemberProfileService);
 
   private readonly stack = inject(IonNav, { optional: true });
@@ -92,16 +95,32 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   });
   protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
 
+  /** Undefined until it is known. */
+  protected readonly forms = signal<ApplicantForms | undefined>(undefined);
+  protected readonly signed = computed(() => {
+    const forms = this.forms();
+    return forms instanceof Set ? (forms as ReadonlySet<number>) : undefined;
+  });
+  protected readonly onDesktop = innerWidth > 768;
+  /** A card that was decided stays as long as its person is looked at. */
+  private isReviewing = false;
+
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
+    this.labelService.forgetWaiting();
     this.waiting.set(await firstValueFrom(this.labelService.getWaitingRoomUsers(user)));
     this.decided.set(new Map());
+    if (this.waiting()?.length) this.forms.set((await this.applicantForms.check()) ?? this.forms());
   });
   protected readonly deciding = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
     this.decide(contact, decision),
   );
 
-  async ngOnInit(): Promise<void> {
+  async ionViewWillEnter(): Promise<void> {
+    if (this.isReviewing) {
+      this.isReviewing = false;
+      return;
+    }
     const { currentUser, clubService } = this.account;
     const [user] = await firstValueFrom(
       combineLatest([currentUser, clubService.currentClub]).pipe(
@@ -137,6 +156,7 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
 
   protected async reviewContact(contact: Contact): Promise<void> {
     if (this.inModal() && this.stack) {
+      this.isReviewing = true;
       const updateContact = (changed: Contact) => this.updateContact(changed);
       await this.stack.push(await memberProfile(), { contact, updateContact });
       return;
@@ -164,17 +184,14 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
       !(await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes', 'No'))
     )
       return;
-    if (!(await this.decisions.decide(contact, decision))) return;
-    const family = new Set([contact.userAccountId, ...relativeIds(contact.guardians, contact.addressBookId)]);
+    const changed = await this.decisions.decide(contact, decision);
+    if (!changed) return;
+    const family = new Map(changed.map((one) => [one.userAccountId, one]));
     if (decision === 'return') {
-      this.waiting.update((waiting) =>
-        waiting?.map((known) =>
-          family.has(known.userAccountId) ? (this.book.getContactSync(known.userAccountId) ?? known) : known,
-        ),
-      );
+      this.waiting.update((waiting) => waiting?.map((one) => family.get(one.userAccountId) ?? one));
     } else {
       this.decided.update(
-        (decided) => new Map([...decided, ...[...family].map((id) => [id, decision] as const)]),
+        (decided) => new Map([...decided, ...[...family.keys()].map((id) => [id, decision] as const)]),
       );
     }
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
@@ -194,36 +211,29 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
     const waited = new Map(this.waiting()?.map((known) => [known.userAccountId, known]));
     const guardians = relativeIds(contact.guardians, contact.addressBookId);
     for (const person of [contact, ...guardians.flatMap((id) => waited.get(id) ?? [])]) {
-      if (!(await this.profiles.makeWaiting(person))) return false;
+      if (!(await this.profiles.makeWaiting(person, person.address.waitingData ?? undefined))) return false;
     }
     return true;
   }
 
-  /** Mail to a child goes to who answers for them. */
   protected async emailApplicant(contact: Contact): Promise<void> {
-    const guardians = relativeIds(contact.guardians, contact.addressBookId);
-    const isChild = !isAdult(ageOf(contact.dob));
-    const guardian = isChild
-      ? guardians.map((id) => this.book.getContactSync(id)).find((known) => known !== undefined)
-      : undefined;
-    if (guardian) {
-      const alert = await this.alerts.create({
-        header: 'waitingRoom.toGuardian',
-        message: 'waitingRoom.toGuardianMsg',
-        buttons: ['Ok'],
-      });
-      await alert.present();
-      await alert.onDidDismiss();
-    }
-    await this.modals.open(
-      composeEmail,
-      {
-        to: [guardian ?? contact],
-        from: this.account.getCurrentUser(),
-        currentClub: this.account.clubService.getCurrentClub(),
-        subject: isChild ? `RE: ${contact.firstName} ${contact.lastName}` : '',
-      },
-      panel,
-    );
+    const forms = this.forms();
+    const hasForm = this.signed() || forms === 'noDeclarations';
+    const isMissing = hasForm && !this.signed()?.has(contact.userAccountId);
+    if (isMissing && !(await this.applicantForms.whatToSend(contact))) return;
+    await this.contacting.doEmailTracked(contact);
+  }
+
+  protected async explainReg(event: Event, contact: Contact): Promise<void> {
+    const state = this.signed()?.has(contact.userAccountId) ? 'signed' : 'unsigned';
+    await this.info.moreInfo(event, {
+      heading: `waitingRoom.form.${state}`,
+      message: `waitingRoom.form.${state}Text`,
+    });
+  }
+
+  protected async openInCentre(): Promise<void> {
+    if (this.inModal()) await (await this.overlays.getTop())?.dismiss();
+    await this.navigation.navigateForward('/app/manage/membersCenter/waiting');
   }
 }

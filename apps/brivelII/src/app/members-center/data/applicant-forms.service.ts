@@ -1,0 +1,87 @@
+import { inject, Injectable, isDevMode } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { fullName, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { RegistrationOption } from '@common/wire/registration';
+import { isDeletedQuestion } from './form-questions';
+import { RegistrationLinksService } from './registration-links.service';
+import { signers } from './signed-forms.service';
+
+/** Who signed the club's form; or why nobody can: the club wants none, has no question yet, or none to sign. */
+export type ApplicantForms = ReadonlySet<number> | 'unwanted' | 'noQuestions' | 'noDeclarations';
+
+/** The registration forms of those who wait to be let in. */
+@Injectable({ providedIn: 'root' })
+export class ApplicantFormsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly language = inject(LanguageService);
+  private readonly links = inject(RegistrationLinksService);
+  private readonly registration = inject(ClubRegistrationOptionsService);
+
+  /** Undefined when the server didn't answer. */
+  async check(): Promise<ApplicantForms | undefined> {
+    const club = this.book.currentClub;
+    if (club.editedRegistrationOptions === 0) return 'unwanted';
+    const questions = await this.registration.getClubRegistrationOptions(club, true);
+    if (!questions) return undefined;
+    const live = questions.filter((question) => !isDeletedQuestion(question) && question.clubOption?.isLive);
+    if (!live.length) return 'noQuestions';
+    if (!live.some(isDeclaration)) return 'noDeclarations';
+    const answers = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
+    return answers ? signers(answers.registrationOptionValues ?? []) : undefined;
+  }
+
+  /** Whether to write to somebody whose form isn't there, or to remind them of it. */
+  async whatToSend(applicant: Contact): Promise<'email' | undefined> {
+    const alert = await this.alerts.create({
+      header: 'waitingRoom.contact',
+      message: 'waitingRoom.contactMsg',
+      backdropDismiss: false,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'waitingRoom.chaseForm', role: 'chase' },
+        { text: 'waitingRoom.emailApplicant', role: 'email' },
+        ...(isDevMode() && location.hostname === 'localhost' ? [{ text: 'Test link', role: 'test' }] : []),
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'chase') await this.chaseRegForm(applicant);
+    if (role === 'test') await this.copyLink(applicant);
+    return role === 'email' ? role : undefined;
+  }
+
+  /** By a mail to who answers for them, if anybody does. */
+  private async chaseRegForm(applicant: Contact): Promise<void> {
+    const [first = 0] = relativeIds(applicant.guardians, applicant.addressBookId);
+    const guardian = this.book.getContactSync(first);
+    const name = applicant.firstName;
+    const alert = await this.alerts.create({
+      header: 'registrationLink.chase.title',
+      message: this.language.text(guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow', { name }),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'paymentDueLink.previewEmail', role: 'preview' },
+        { text: 'waitingRoom.sendNow', role: 'send' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'preview') await this.links.preview();
+    if (role === 'send') await this.links.emailAll([guardian ?? applicant]);
+  }
+
+  private async copyLink(applicant: Contact): Promise<void> {
+    const link = await this.links.linkFor(applicant.userAccountId);
+    if (link) await this.clipboard.write({ string: link }, fullName(applicant));
+  }
+}
+
+const isDeclaration = ({ type, tag }: RegistrationOption) =>
+  type === 'DECLARATION' && !tag?.includes('Privacy');

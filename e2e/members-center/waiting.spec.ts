@@ -1,0 +1,52 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+test('decides on who waits, takes it back, and reminds somebody of their form', async ({
+  page,
+  server,
+  pageOf,
+}) => {
+  await page.goto('/app/notifications');
+  await page.goto('/app/notifications/waiting');
+  const card = (name: string) => page.getByRole('article').filter({ hasText: name });
+  const priyanka = card('Priyanka Venkataraghavan');
+  await priyanka.getByRole('button', { name: 'Let in' }).click();
+  await expect(priyanka).toContainText('Priyanka is in');
+  await priyanka.getByRole('button', { name: 'Undo' }).click();
+  await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
+  await page.reload();
+  await expect(priyanka).toContainText('Women’s 1sts');
+  await expect(priyanka).toContainText('on the left');
+  await expect(priyanka).toContainText('4 days ago');
+
+  await priyanka.getByRole('button', { name: 'Decline' }).click();
+  await expect(priyanka).toContainText('Priyanka was declined');
+  await page.getByRole('button', { name: 'Ask again' }).click();
+  await page.getByRole('button', { name: 'Declined users (1)' }).click();
+  await page.getByRole('button', { name: 'Back to waiting' }).click();
+  await page.getByRole('button', { name: 'Yes' }).click();
+  await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
+  await expect(page.getByText('Declined users')).toHaveCount(0);
+
+  const child = card('Íñigo Etxeberria');
+  await expect(child).toContainText('Registration form not signed');
+  await child.getByRole('button', { name: 'Write an email' }).click();
+  await page.getByRole('button', { name: 'Chase Reg. Form' }).click();
+  await page.getByRole('button', { name: 'Send email now' }).click();
+  await expect(page.getByText('1 email(s) sent')).toBeVisible();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  expect(server.world.outbox.letters.at(-1)?.text).toContain('/reg/saltmarsh/');
+
+  // A colleague is quicker, while the list lies behind another page.
+  await page.evaluate(() => history.back());
+  await expect(page).toHaveURL(/notifications$/);
+  const other = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await other.goto('/app/notifications/waiting');
+  const laila = other.getByRole('article').filter({ hasText: 'Laila Haddad' });
+  await laila.getByRole('button', { name: 'Let in' }).click();
+  await expect(laila).toContainText('Laila is in');
+  await page.evaluate(() => history.forward());
+  await expect(child).toBeVisible();
+  await expect(card('Laila Haddad')).toHaveCount(0);
+});
