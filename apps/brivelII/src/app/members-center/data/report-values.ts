@@ -109,8 +109,8 @@ export function labelNames(
 export interface ProfileTools {
   labels: ReadonlyMap<number, ContactLabel>;
   seasonId: number;
-  /** Those who have signed the club's forms. */
-  signed: ReadonlySet<number>;
+  /** Those who have signed the club's forms; undefined when that couldn't be read. */
+  signed?: ReadonlySet<number>;
   day: Day;
 }
 
@@ -130,7 +130,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
     admin: () => yes(member.voucherAdministrator),
-    reFormComplete: () => yes(signed.has(member.userAccountId)),
+    reFormComplete: () => signed && yes(signed.has(member.userAccountId)),
     seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
     ehCovid: () => yes(member.brivelSettings?.ehParticipation),
     pcMatch: () => address.clubData?.playCricket?.memberId,

@@ -312,17 +312,20 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   }
 
   /** Who has signed a declaration has been through the club's forms. */
-  private async loadSigned(): Promise<Set<number>> {
-    if (!this.ordered().some(({ label }) => label === 'reFormComplete')) return new Set();
+  private async loadSigned(): Promise<Set<number> | undefined> {
+    if (!this.ordered().some(({ label }) => label === 'reFormComplete')) return undefined;
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
-    if (!answer) void this.toasts.presentToast('downloadWizard.skipped');
-    return signers((answer || undefined)?.registrationOptionValues ?? []);
+    if (answer) return signers(answer.registrationOptionValues ?? []);
+    void this.toasts.presentToast('downloadWizard.skipped');
+    return undefined;
   }
 
   private async loadPayments(): Promise<(key: string, userAccountId: number) => string> {
     const keys = this.ordered().flatMap(({ type, data }) => (type === 'payments' ? (data?.label ?? []) : []));
     const memberships = new Map<number, MembershipData>();
     const late = new Map<number, number>();
+    /** A column that couldn't be read stays empty: nobody may take it for "nothing to pay". */
+    const isKnown = { memInvoice: false, outstandingPayments: false };
     const kinds = [
       ...(keys.some((key) => key.startsWith('memInvoice')) ? (['memInvoice'] as const) : []),
       ...(keys.includes('outstandingPayments') ? (['outstandingPayments'] as const) : []),
@@ -334,7 +337,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     await this.progress.each('downloadWizard.paymentData', kinds, async (kind) => {
       const found =
         kind === 'memInvoice' ? await this.memberships() : await this.invoices.getPaymentsDue(ids);
-      const byMember = invoicesByMember(found || []);
+      if (!found) return;
+      isKnown[kind] = true;
+      const byMember = invoicesByMember(found);
       for (const [id, invoices] of byMember) {
         if (kind === 'outstandingPayments') late.set(id, overdueAmount(invoices));
         else
@@ -346,6 +351,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       await new Promise((later) => setTimeout(later, PAUSE));
     });
     return (key, id) => {
+      if (!isKnown[key === 'outstandingPayments' ? key : 'memInvoice']) return '';
       if (key === 'outstandingPayments') return (late.get(id) ?? 0).toFixed(2);
       const { requested = '', amountPaid = 0, amountDue = 0 } = memberships.get(id) ?? {};
       if (key === 'memInvoiceIssued') return requested;
