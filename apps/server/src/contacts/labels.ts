@@ -38,20 +38,15 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const moved =
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: section ?? 0 };
     const own = { name, contactLabelId: id, addressBookId: clubRecord.addressBookId };
-    return { contactLabel: keepLabel(session, { ...before, ...fields, ...moved, ...own }) };
+    const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, ...own });
+    const isPlaced = known && above > 0 && fields.orderIndex !== undefined;
+    return { contactLabel, ...(isPlaced && { contactLabels: place(session, contactLabel) }) };
   },
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {
     insist(session.administrator, 'Only administrators may do this');
     const label = find(session, contactLabelId);
-    const siblings = labelsOf(session.world, session.club)
-      .filter((other) => isLive(other) && !other.archiveSeasonId)
-      .filter((other) => other.parentContactLabelId === parentContactLabelId && other !== label)
-      .sort((a, b) => a.orderIndex - b.orderIndex);
-    siblings.splice(orderIndex, 0, { ...label, parentContactLabelId });
-    return {
-      contactLabels: siblings.map((other, index) => keepLabel(session, { ...other, orderIndex: index })),
-    };
+    return { contactLabels: place(session, { ...label, parentContactLabelId, orderIndex }) };
   },
 
   deleteContactLabel: ({ contactLabelId }, session) => {
@@ -95,6 +90,17 @@ function find({ world, club }: Session, contactLabelId: number): ContactLabel {
   const label = labelsOf(world, club).find((known) => known.contactLabelId === contactLabelId);
   insist(label, 'There is no such team or group');
   return label;
+}
+
+/** Puts a label in its place among its siblings, which make room. */
+function place(session: Session, label: ContactLabel): ContactLabel[] {
+  const { contactLabelId, parentContactLabelId, orderIndex } = label;
+  const siblings = labelsOf(session.world, session.club)
+    .filter((other) => isLive(other) && !other.archiveSeasonId && other.contactLabelId !== contactLabelId)
+    .filter((other) => other.parentContactLabelId === parentContactLabelId)
+    .sort((a, b) => a.orderIndex - b.orderIndex);
+  siblings.splice(orderIndex, 0, label);
+  return siblings.map((other, index) => keepLabel(session, { ...other, orderIndex: index }));
 }
 
 /** Stores a changed label, and has other devices hear of it. */

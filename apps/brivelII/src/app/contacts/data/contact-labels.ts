@@ -124,7 +124,7 @@ export abstract class ContactLabels {
   async updateContactLabel(fields: Partial<ContactLabel>): Promise<ContactLabel | false> {
     const answer = await told(this.toasts, this.wss.request('saveUpdateContactLabel', sendable(fields)));
     if (!answer) return false;
-    await this.mergeContactLabels([answer.contactLabel]);
+    await this.mergeContactLabels([...(answer.contactLabels ?? []), answer.contactLabel]);
     return answer.contactLabel;
   }
 

@@ -3,8 +3,14 @@ import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
 export const mailLists = ['Sent', 'Opens', 'Bounced', 'NotSent', 'Complaints'] as const;
 export type MailList = (typeof mailLists)[number];
 
-/** Each person stands once in a list, with the first thing that put them there. */
-export function recipientLists(items: readonly MailEventItem[]): Record<MailList, MailEventItem[]> {
+/**
+ * Each person stands once in a list, with the first thing that put them there. Where nobody knows how many were to get
+ * it (`hasTarget`), who was left out counts as bounced.
+ */
+export function recipientLists(
+  items: readonly MailEventItem[],
+  hasTarget = true,
+): Record<MailList, MailEventItem[]> {
   const those = (belongs: (item: MailEventItem) => boolean) => {
     const people = new Map<unknown, MailEventItem>();
     for (const item of items) {
@@ -14,7 +20,7 @@ export function recipientLists(items: readonly MailEventItem[]): Record<MailList
     return [...people.values()];
   };
   const wasHeld = ({ event, failed, reason = '', deliveryStatus }: MailEventItem) =>
-    event === 'email' ? !failed && !!deliveryStatus : reason.startsWith('suppress-');
+    hasTarget && (event === 'email' ? !failed && !!deliveryStatus : reason.startsWith('suppress-'));
   return {
     Sent: those((item) => !wasHeld(item)),
     Opens: those(({ opened }) => !!opened),

@@ -63,13 +63,17 @@ it('lists each person once, by what became of the e-mail', () => {
   const item = (userAccountId: number, event: string, more = {}) => ({
     ...{ id: `${userAccountId}${event}`, timestamp: 1, tags: [], userAccountId, event, ...more },
   });
-  const lists = recipientLists([
+  const items = [
     item(1, 'delivered'),
     item(1, 'opened', { opened: true }),
     item(1, 'opened', { opened: true }),
     item(2, 'failed', { failed: true, reason: 'generic' }),
     item(3, 'failed', { failed: true, reason: 'suppress-bounce' }),
-  ]);
-  const people = Object.values(lists).map((list) => list.map(({ userAccountId }) => userAccountId));
-  expect(people).toEqual([[1, 2], [1], [2], [3], []]);
+  ];
+  const people = (hasTarget: boolean) =>
+    Object.values(recipientLists(items, hasTarget)).map((list) =>
+      list.map(({ userAccountId }) => userAccountId),
+    );
+  expect(people(true)).toEqual([[1, 2], [1], [2], [3], []]);
+  expect(people(false)).toEqual([[1, 2, 3], [1], [2, 3], [], []]);
 });

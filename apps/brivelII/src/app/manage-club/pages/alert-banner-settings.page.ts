@@ -2,6 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { datePicker } from '@app/events/events.screens';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -9,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { RoPublishService } from '@app/website/data/ro-publish.service';
 import type { AlertTicker } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -22,6 +24,8 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
+  private readonly sites = inject(RoPublishService);
+  private readonly toasts = inject(ToastService);
 
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly saved = computed(() => this.club().partnerData?.alertTicker);
@@ -42,9 +46,10 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     return !!text && expiry > Date.now();
   });
   protected readonly expired = computed(() => !!this.saved()?.text && !this.live());
+  /** A website elsewhere can't show it. */
   protected readonly allowWebsite = computed(() => {
-    const { websiteDomain } = this.club();
-    return !!websiteDomain && websiteDomain !== 'null';
+    const { setup, pagesBackupTime } = this.club().sitesData ?? {};
+    return !!(setup?.domain || pagesBackupTime);
   });
 
   constructor() {
@@ -83,7 +88,16 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     if (!latest) return false;
     const partnerData = { ...latest.partnerData, alertTicker };
     const answer = await this.account.updateClubWS({ partnerData }, club);
-    if (typeof answer !== 'string') this.edits.set({});
-    return typeof answer !== 'string';
+    if (typeof answer === 'string') return false;
+    this.edits.set({});
+    if (alertTicker.onWeb || latest.partnerData?.alertTicker?.onWeb) void this.showOnSite();
+    return true;
+  }
+
+  /** It stands at the foot of all pages. */
+  private async showOnSite(): Promise<void> {
+    if (!this.allowWebsite()) return;
+    const isDone = await this.sites.publishRoutes(['partial=partials/footer.ejs']);
+    await this.toasts.presentToast(isDone ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');
   }
 }

@@ -15,7 +15,6 @@ import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -103,7 +102,9 @@ export class EditTeamDetailPage {
     const label = rows.find((row) => row.label.contactLabelId === this.id())?.label;
     return label || this.id() < 0 ? { ...(label ?? this.newLabel()), ...this.edits() } : undefined;
   });
-  protected readonly notChanged = computed(() => !Object.keys(this.edits()).length);
+  /** A message was begun that still stands in its editor. */
+  protected readonly isWriting = signal(false);
+  protected readonly notChanged = computed(() => !Object.keys(this.edits()).length && !this.isWriting());
   /** All that it can stand under: not itself, and nothing below it. */
   protected readonly listContactLabels = computed(() => {
     const rows = this.rows() ?? [];
@@ -114,6 +115,7 @@ export class EditTeamDetailPage {
     return rows.filter((_, index) => !isOwn(index));
   });
   private touchedMailName = false;
+  private touchedTeam = false;
 
   protected readonly editHTML = signal(false);
   protected readonly tempHTML = linkedSignal(
@@ -138,7 +140,7 @@ export class EditTeamDetailPage {
       parentContactLabelId: above > 0 ? above : (top?.label.contactLabelId ?? 0),
       sportCodeId: this.currentClub().sportCodeId,
       displayCommunications: true,
-      ...Object.fromEntries(kinds.map((kind) => [kind, false])),
+      ...Object.fromEntries(kinds.map((kind) => [kind, kind === 'displayTeam'])),
     };
   }
 
@@ -151,7 +153,10 @@ export class EditTeamDetailPage {
   }
 
   protected toggle(kind: (typeof kinds)[number], isOn: boolean): void {
-    this.valueChanged({ [kind]: isOn });
+    if (kind === 'displayTeam') this.touchedTeam = true;
+    // What is new begins as a team. Who says that it is something else means that alone.
+    const isOther = this.id() < 0 && !this.touchedTeam && isOn && kind !== 'openGroup';
+    this.valueChanged({ ...(isOther && { displayTeam: false }), [kind]: isOn });
   }
 
   protected nameMail(text: string): void {
@@ -173,20 +178,23 @@ export class EditTeamDetailPage {
 
   protected toggleEditor(isOpen: boolean): void {
     this.editHTML.set(isOpen);
+    this.isWriting.set(false);
   }
 
   protected format(command: (typeof tools)[number]): void {
     this.editor()?.nativeElement.focus();
     formatSelection(command);
+    this.isWriting.set(true);
   }
 
   protected handleMessage(isSaved: boolean): void {
     const text = cleanMessage(this.editor()?.nativeElement.innerHTML ?? '');
-    this.editHTML.set(false);
+    this.toggleEditor(false);
     if (isSaved && text) this.valueChanged({ customHtml: text });
   }
 
   protected readonly saveChanges = new Task(async () => {
+    if (this.isWriting()) this.handleMessage(true);
     const name = this.viewContactLabel()?.name?.trim();
     if (!name) return;
     const fields = this.id() < 0 ? this.viewContactLabel() : { contactLabelId: this.id(), ...this.edits() };
@@ -201,7 +209,7 @@ export class EditTeamDetailPage {
     const label = this.viewContactLabel();
     const teamName = label?.name ?? '';
     const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
-    const question = text('deleteQuestion', { teamName: escapeMarkup(teamName) });
+    const question = text('deleteQuestion', { teamName });
     if (!(await this.alerts.confirm('clubTools.team.delete', question, 'Delete'))) return;
     const labels = await firstKnown(this.labels.currentContactLabels);
     const members = await this.loader.withLoader(() => this.utils.checkEmpty(this.id(), labels));
@@ -218,7 +226,7 @@ export class EditTeamDetailPage {
 
   /** Who would be on no team any more. Two are named. */
   private nobodyElse(members: readonly Contact[]): string {
-    const names = members.map(({ firstName, lastName }) => escapeMarkup(`${firstName} ${lastName}`));
+    const names = members.map(({ firstName, lastName }) => `${firstName} ${lastName}`);
     const others = names.length - 2;
     const list =
       others > 0

@@ -72,9 +72,8 @@ export class EditTeamsPage {
     const { contactLabelId, parentContactLabelId } = label;
     await this.loader.withLoader(async () => {
       const isMoved = place.parentContactLabelId !== parentContactLabelId;
-      // Its new siblings make room for it.
-      if (isMoved && !(await this.labels.updateContactLabel({ contactLabelId, ...place }))) return;
-      await this.labels.reorderContactLabel({ contactLabelId, ...place });
+      if (isMoved) await this.labels.updateContactLabel({ contactLabelId, ...place });
+      else await this.labels.reorderContactLabel({ contactLabelId, ...place });
     });
   }
 

@@ -4,6 +4,7 @@ import { broadcastComposer } from '@app/chats/chats.screens';
 import { ChatService } from '@app/chats/data/chat.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -15,6 +16,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
+import { isDeletedMember } from '@common/members';
 import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -57,10 +59,15 @@ export class EmailReportsPage {
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(ActionSheetController);
 
-  private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
-  protected readonly contactMap = computed(
-    () => new Map(this.members()?.map((member) => [member.userAccountId, member])),
-  );
+  private readonly everybody = inject(ClubMembersService);
+  private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+  /** Also those who are on no team, once they were asked for. */
+  private readonly members = toSignal(this.everybody.members);
+  protected readonly contactMap = computed(() => {
+    const standing = this.members()?.filter((member) => !isDeletedMember(member)) ?? [];
+    return new Map([...standing, ...(this.book() ?? [])].map((member) => [member.userAccountId, member]));
+  });
+  protected readonly knowsAll = computed(() => !!this.members() || this.everybody.membersFailed());
 
   protected readonly search = signal('');
   /** Undefined while the first page is on its way, or when it can't be read. */
@@ -89,8 +96,8 @@ export class EmailReportsPage {
   private readonly items = signal<MailEventItem[]>([]);
   protected readonly reading = signal(false);
   protected readonly hasFailed = signal(false);
-  private readonly isSorted = signal(false);
-  protected readonly lists = computed(() => recipientLists(this.items()));
+  protected readonly isSorted = signal(false);
+  protected readonly lists = computed(() => recipientLists(this.items(), !!this.email()?.targetSends));
   protected readonly shown = computed(() => {
     const list = this.lists()[this.selected()];
     const reason = (item: MailEventItem) => item.reason ?? '';
@@ -179,7 +186,10 @@ export class EmailReportsPage {
     // The time of the reading stands on the e-mail itself.
     this.emails.update((emails) => emails && [...emails]);
     if (this.email() !== email) return;
-    this.items.set(entry?.items ?? []);
+    const items = entry?.items ?? [];
+    this.items.set(items);
+    if (items.some(({ userAccountId = 0 }) => !this.contactMap().has(userAccountId)))
+      this.everybody.getMembers();
     this.hasFailed.set(!answer || (!!entry && !entry.items));
     this.reading.set(false);
   }

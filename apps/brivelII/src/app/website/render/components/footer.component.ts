@@ -7,6 +7,7 @@ import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
 import { SitePartComponent } from '../site-component';
 import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
+import { templateTag } from '../template-tags';
 
 /** The foot of every page. */
 @Component({
@@ -14,8 +15,10 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
   imports: [SiteLinksComponent],
   template: `
     <footer class="footer">
-      @if (ticker(); as text) {
-        <p class="footer-ticker">{{ text }}</p>
+      @if (ticker(); as line) {
+        {{ line.ifShown }}
+        <p class="footer-ticker">{{ line.text }}</p>
+        {{ line.end }}
       }
       <div class="footer-club">
         @if (crest(); as source) {
@@ -86,7 +89,11 @@ export class FooterComponent extends SitePartComponent {
   /** The line that the club shows above its pages in the app, while it wants it here, too. */
   protected readonly ticker = computed(() => {
     const ticker = this.currentClub().partnerData?.alertTicker;
-    return ticker && ticker.expiry > Date.now() && ticker.onWeb ? ticker.text : undefined;
+    const until = Math.floor(Number(ticker?.expiry));
+    if (!ticker?.onWeb || !(until > Date.now())) return undefined;
+    // It ends by itself, though nobody publishes the site again.
+    const ifShown = templateTag(`<% if (Date.now() < ${until}) { %>`);
+    return { text: ticker.text, ifShown, end: templateTag('<% } %>') };
   });
   protected readonly sportName = computed(() =>
     this.utils.getSportNameFromSportCodeId(this.currentClub().sportCodeId),
