@@ -2,14 +2,27 @@ import { amountAsked, isReceived } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import { at, day } from '../demo/tools';
-import type { Session } from '../handlers';
+import { areaState, type World } from '../world';
 import { ledgerOf } from '../payments/invoices/ledger';
 
 const DAYS = 90;
 
-export function overviewOf(session: Session): ClubOverview {
-  const { world, club } = session;
-  const days = Array.from({ length: DAYS }, (_, index) => at(index + 1 - DAYS));
+/** By club, as it was counted last: the app shows it until it is counted again. */
+const prepared = areaState(() => new Map<string, ClubOverview>());
+
+export function preparedOverview(world: World, club: string): ClubOverview {
+  return prepared(world).get(club) ?? count(world, club, 1);
+}
+
+export function overviewOf(world: World, club: string): ClubOverview {
+  const overview = count(world, club);
+  prepared(world).set(club, overview);
+  return overview;
+}
+
+/** As it was so many days ago. */
+function count(world: World, club: string, ago = 0): ClubOverview {
+  const days = Array.from({ length: DAYS }, (_, index) => at(index + 1 - DAYS - ago));
   const income = new Map(days.map((start) => [start, 0]));
   for (const invoice of ledgerOf(world)(club).live(isReceived)) {
     const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);
@@ -22,7 +35,7 @@ export function overviewOf(session: Session): ClubOverview {
     .map(({ userAccountId }) => (Date.now() - (world.personIn(club, userAccountId)?.lastActive ?? 0)) / day);
   const within = (from: number, to: number) => ages.filter((age) => age >= from && age < to).length;
   return {
-    cached: Date.now(),
+    cached: Date.now() - ago * day,
     invoiceOverview: [...income].map(([start, sum]) => ({
       day: new Date(start).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' }),
       income: sum,

@@ -22,7 +22,8 @@ export const marksOf = areaState((world) => ({
 function doneBy({ dob, gender }: Account): Map<string, UserAction> {
   const news = ['seenPollPrompt', 'seenPublishedEventUpdate'];
   const site = ['seenSitesPageBuilder', 'seenSitesAddSponsors', 'seenSitesSettings'];
-  const names = dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', ...news, ...site] : [];
+  const names =
+    dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', 'seenAdminWelcome', ...news, ...site] : [];
   return new Map(names.map((name) => [name, { name, latestDate: at(-200) }]));
 }
 

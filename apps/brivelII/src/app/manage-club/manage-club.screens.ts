@@ -8,6 +8,14 @@ import type { ClubRecord } from '@common/wire/session';
 export const alertBannerSettings: Modal<object, void> = () =>
   import('./pages/alert-banner-settings.page').then((m) => m.AlertBannerSettingsComponent);
 
+/** Shows a new administrator around. */
+export const adminWelcome: Modal<object, 'chat' | 'start'> = () =>
+  import('./pages/admin-welcome.page').then((m) => m.Brivel2WelcomeComponent);
+
+/** What sections, teams and groups are for. */
+export const structureExplained: Modal<object, void> = () =>
+  import('./pages/structure-explained.page').then((m) => m.StructureExplainedComponent);
+
 /** Who helps an administrator. */
 export const manageClubOptions: Modal<object, 'admins' | 'support'> = () =>
   import('./pages/manage-club-options.page').then((m) => m.ManageClubOptionsComponent);

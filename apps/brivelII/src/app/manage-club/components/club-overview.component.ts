@@ -1,6 +1,8 @@
 import { Component, computed, inject } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
@@ -14,18 +16,20 @@ import { ManageService } from '../data/manage.service';
 /** Who uses the app, and what the club took in on each of 90 days. */
 @Component({
   selector: 'app-club-overview',
-  imports: [ionic, MoneyPipe, RingChartComponent, TranslatePipe],
+  imports: [ionic, DateTimePipe, MoneyPipe, RingChartComponent, TranslatePipe],
   templateUrl: './club-overview.component.html',
   styleUrl: './club-overview.component.css',
 })
 export class ClubOverviewComponent {
+  private readonly dates = inject(DateTimeService);
   private readonly manage = inject(ManageService);
   private readonly pages = inject(GotoPageService);
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly data = toSignal(
+  protected readonly overview = toSignal(
     toObservable(this.club).pipe(switchMap((club) => this.manage.loadClubOverview(club))),
   );
+  private readonly data = computed(() => this.overview() || undefined);
 
   protected readonly members = clubTools.find(({ name }) => name === 'membersCenter')?.link ?? {};
   protected readonly payments = clubTools.find(({ name }) => name === 'paymentCenter')?.link ?? {};
@@ -45,8 +49,11 @@ export class ClubOverviewComponent {
     return days.map(({ income }, index) => ({ x: index, height: (income / most) * 40 }));
   });
   protected readonly lineChartDates = computed(() => {
-    const days = this.lineChartData();
-    return [days[0], days[Math.floor(days.length / 2)], days.at(-1)].flatMap((one) => one?.day ?? []);
+    const [{ length }, end] = [this.lineChartData(), this.data()?.cached ?? 0];
+    // In the person's language; the last day is that of the counting.
+    return [length - 1, Math.floor(length / 2), 0].map((ago) =>
+      this.dates.fromMillis(end).minus({ days: ago }).toMillis(),
+    );
   });
 
   protected leads(link: PageLink): boolean {

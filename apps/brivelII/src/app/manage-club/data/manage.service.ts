@@ -1,6 +1,10 @@
 import { inject, Injectable } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { HttpService } from '@app/platform/data/http.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import type { Known } from '@common/first-known';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
@@ -8,13 +12,16 @@ import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
 /** What the pages of the club's administration share. */
 @Injectable({ providedIn: 'root' })
 export class ManageService {
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
   private readonly http = inject(HttpService);
+  private readonly utils = inject(GeneralUtilsService);
   private readonly wss = inject(WebsocketService);
 
   private readonly childOpen = new BehaviorSubject('');
   private readonly productNews = new BehaviorSubject<ProductNews[] | undefined>(undefined);
   private readonly sitesProductNews = new BehaviorSubject<ProductNews[] | undefined>(undefined);
-  private readonly clubOverviewData = new BehaviorSubject<ClubOverview | undefined>(undefined);
+  private readonly clubOverviewData = new BehaviorSubject<Known<ClubOverview>>(undefined);
   private lastClub = '';
 
   /** The tool that stands open beside the administration's first page; empty for none. */
@@ -33,12 +40,12 @@ export class ManageService {
     return news;
   }
 
-  /** What the club took in and who uses the app; undefined until it is known. */
-  loadClubOverview({ club }: Pick<ClubRecord, 'club'>): Observable<ClubOverview | undefined> {
-    if (club && (!this.clubOverviewData.value || this.lastClub !== club)) {
-      this.lastClub = club;
+  /** What the club took in and who uses the app. */
+  loadClubOverview(club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Observable<Known<ClubOverview>> {
+    if (club.club && (!this.clubOverviewData.value || this.lastClub !== club.club)) {
+      this.lastClub = club.club;
       this.clubOverviewData.next(undefined);
-      void this.loadNewData();
+      void this.loadPrepared(club);
     }
     return this.clubOverviewData;
   }
@@ -53,7 +60,27 @@ export class ManageService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('No overview of the club', error.message);
+      if (club === this.lastClub && !this.clubOverviewData.value) this.clubOverviewData.next(false);
     }
+  }
+
+  /** The figures that were counted last are there at once. Those of another day are counted again meanwhile. */
+  private async loadPrepared({
+    club,
+    dravoVoucherId,
+  }: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Promise<void> {
+    const address = `/brivel/overview${this.utils.getDirectoryFromId(dravoVoucherId)}/data.json`;
+    const { userHash } = this.account.getCurrentUser();
+    let overview: ClubOverview | undefined;
+    try {
+      overview = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address, userHash)));
+    } catch {
+      // There is none that can be read.
+    }
+    if (club !== this.lastClub) return;
+    if (overview) this.clubOverviewData.next(overview);
+    if (!overview || overview.cached < this.dates.fromMillis(Date.now()).startOf('day').toMillis())
+      await this.loadNewData();
   }
 
   private async loadNews(file: string, news: BehaviorSubject<ProductNews[] | undefined>): Promise<void> {

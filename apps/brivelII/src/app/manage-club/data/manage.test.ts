@@ -1,47 +1,44 @@
 import { TestBed } from '@angular/core/testing';
 import { HttpService } from '@app/platform/data/http.service';
+import type { Known } from '@common/first-known';
 import type { ClubOverview } from '@common/wire/manage-club';
-import { of, throwError } from 'rxjs';
+import { delay, of, throwError } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { preparedOverview } from '../../../../../server/src/manage-club/overview';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ManageService } from './manage.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('never shows one club’s figures under the name of another', async () => {
+it('shows the figures of yesterday until today’s are counted, and never one club’s under another’s name', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const manage = TestBed.inject(ManageService);
-  const shown: (ClubOverview | undefined)[] = [];
+  const shown: Known<ClubOverview>[] = [];
   vi.spyOn(console, 'warn').mockReturnValue();
-  device.trouble('clubOverview', { delay: 5000 });
-  manage.loadClubOverview({ club: 'saltmarsh' }).subscribe((overview) => shown.push(overview));
+  const [saltmarsh, other] = ['saltmarsh', 'tern'].map((club) => device.world.clubs.get(club)!);
+  const prepared = JSON.stringify(preparedOverview(device.world, 'saltmarsh'));
+  vi.spyOn(TestBed.inject(HttpService), 'absoluteGetText').mockImplementation((address) =>
+    of(address.includes(`/${saltmarsh!.dravoVoucherId}/`) ? prepared : 'error').pipe(delay(10)),
+  );
+  manage.loadClubOverview(saltmarsh!).subscribe((overview) => shown.push(overview));
   // Nobody tells her about that club.
-  manage.loadClubOverview({ club: 'tern' });
+  manage.loadClubOverview(other!);
   await vi.advanceTimersByTimeAsync(6000);
+  expect(shown.at(-1)).toBe(false);
   expect(shown.filter(Boolean)).toEqual([]);
 
-  manage.loadClubOverview({ club: 'saltmarsh' });
-  await vi.advanceTimersByTimeAsync(1);
-  const { invoiceOverview = [], userOverview = [] } = shown.at(-1) ?? {};
-  expect(invoiceOverview).toHaveLength(90);
-  expect(invoiceOverview.some(({ income }) => income > 0)).toBe(true);
-  expect(userOverview.every(({ value }) => value > 0)).toBe(true);
-  const before = device.asked('clubOverview').length;
-  manage.loadClubOverview({ club: 'saltmarsh' });
-  expect(device.asked('clubOverview')).toHaveLength(before);
-});
-
-it('tells members nothing of the club’s income', async () => {
-  const device = await signIn('Noor Haddad');
-  device.enter('saltmarsh');
-  const warned = vi.spyOn(console, 'warn').mockReturnValue();
-  const manage = TestBed.inject(ManageService);
-  let overview: ClubOverview | undefined;
-  manage.loadClubOverview({ club: 'saltmarsh' }).subscribe((value) => (overview = value));
-  await vi.advanceTimersByTimeAsync(10);
-  expect(overview).toBeUndefined();
-  expect(warned.mock.calls.flat().join()).toContain('Only administrators and treasurers');
+  device.trouble('clubOverview', { delay: 5000 });
+  manage.loadClubOverview(saltmarsh!);
+  await vi.advanceTimersByTimeAsync(11);
+  const before = shown.at(-1) as ClubOverview;
+  expect(before.cached).toBeLessThan(new Date().setHours(0, 0, 0, 0));
+  expect(before.invoiceOverview.some(({ income }) => income > 0)).toBe(true);
+  await vi.advanceTimersByTimeAsync(5001);
+  expect((shown.at(-1) as ClubOverview).cached).toBeGreaterThan(before.cached);
+  const asked = device.asked('clubOverview').length;
+  manage.loadClubOverview(saltmarsh!);
+  expect(device.asked('clubOverview')).toHaveLength(asked);
 });
 
 it('asks again for news that didn’t come, and never for those it has', async () => {

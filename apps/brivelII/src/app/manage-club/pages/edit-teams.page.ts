@@ -15,12 +15,14 @@ import { ContactLabelIconComponent } from '@app/shared/components/contact-label-
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
 import { dropPlace, type LabelRow, rowsOf } from '../data/label-order';
+import { structureExplained } from '../manage-club.screens';
 
 /** So far to the side a row changes its group. */
 const STEP = 28;
@@ -45,6 +47,7 @@ export class EditTeamsPage {
   private readonly edited = inject(EditTeamsService);
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   private readonly tutorials = inject(TutorialOpenerService);
@@ -88,6 +91,10 @@ export class EditTeamsPage {
 
   protected reload(): void {
     this.labels.getLatestContactLabels();
+  }
+
+  protected async explain(): Promise<void> {
+    await this.modals.open(structureExplained, {});
   }
 
   protected learnMore(): void {

@@ -1,8 +1,10 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ArticlesService } from '@app/club/data/articles.service';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
 import { PaySetupService } from '@app/payments/accounts/data/pay-setup.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ShareService } from '@app/platform/data/share.service';
@@ -20,9 +22,12 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import type { Known } from '@common/first-known';
+import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { map } from 'rxjs';
 import { ClubOverviewComponent } from '../components/club-overview.component';
+import { RewardsBannerComponent } from '../components/rewards-banner.component';
+import { ToolTipsComponent } from '../components/tool-tips.component';
 import { RightsService } from '@app/session/data/rights.service';
 import {
   type ClubTool,
@@ -33,9 +38,11 @@ import {
   type ToolName,
 } from '../data/club-tools';
 import { ManageService } from '../data/manage.service';
-import { alertBannerSettings, manageClubOptions } from '../manage-club.screens';
+import { adminWelcome, alertBannerSettings, manageClubOptions } from '../manage-club.screens';
 
 const watchedReel = 'watchedReel';
+const seenWelcome = 'seenAdminWelcome';
+const noRewardsBanner = 'dismissedRewardsBanner';
 const BEFORE_PEOPLE = 1000;
 
 /** All that the person may administer in the club, and how the club does. */
@@ -46,7 +53,10 @@ const BEFORE_PEOPLE = 1000;
     ClubOverviewComponent,
     FeatureCardComponent,
     MobileHeaderSearchComponent,
+    NgTemplateOutlet,
     ReelsPlayerComponent,
+    RewardsBannerComponent,
+    ToolTipsComponent,
     TranslatePipe,
   ],
   templateUrl: './manage-club.page.html',
@@ -61,6 +71,7 @@ export class ManageClubPage {
   private readonly manage = inject(ManageService);
   private readonly modals = inject(ModalService);
   private readonly pages = inject(GotoPageService);
+  private readonly products = inject(ClubProductsService);
   private readonly share = inject(ShareService);
   private readonly user = inject(UserAccountService);
 
@@ -90,15 +101,24 @@ export class ManageClubPage {
     const { clubAdmin, isTreasurer } = this.rights() ?? {};
     return this.isLarge() && !!(clubAdmin || isTreasurer);
   });
+  /** The tools that are there, whatever their group. */
+  protected readonly tools = computed<ReadonlySet<ToolName>>(
+    () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
+  );
+  protected readonly currentSeason = signal<Known<ClubSeason>>(undefined);
+  private readonly marks = toSignal(inject(UserMarksService).marks);
+  private readonly isNew = (name: string) =>
+    !!this.marks() && !this.marks()?.actions.some((action) => action.name === name);
+  protected readonly showsWelcome = computed(() => !!this.rights()?.clubAdmin && this.isNew(seenWelcome));
+  protected readonly showsRewards = computed(
+    () => this.tools().has('fundraising') && this.isNew(noRewardsBanner),
+  );
+
   protected readonly hasSupport = this.pages.leads({ funcName: 'support' });
 
-  protected readonly watchedBrivelReels = toSignal(
-    inject(UserMarksService).marks.pipe(
-      map((marks) =>
-        marks?.actions.flatMap(({ name }) =>
-          name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],
-        ),
-      ),
+  protected readonly watchedBrivelReels = computed(() =>
+    this.marks()?.actions.flatMap(({ name }) =>
+      name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],
     ),
   );
 
@@ -106,6 +126,7 @@ export class ManageClubPage {
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('');
+    void this.products.getCurrentClubSeason().then((season) => this.currentSeason.set(season));
     this.opening = setTimeout(() => {
       const rights = this.rights();
       if (rights && opensPeople(rights) && !this.openMenu()) this.openMenu.set('people');
@@ -140,6 +161,26 @@ export class ManageClubPage {
     };
     await own[name]?.();
   });
+
+  protected async use(name: ToolName): Promise<void> {
+    const tool = clubTools.find((one) => one.name === name);
+    if (tool) await this.open.run(tool);
+  }
+
+  protected async welcome(): Promise<void> {
+    const choice = await this.modals.open(adminWelcome, {});
+    this.dismiss('welcome');
+    if (choice === 'chat') await this.support();
+    if (choice === 'start') this.openMenu.set('setup');
+  }
+
+  protected dismiss(what: 'welcome' | 'rewards'): void {
+    this.actions.record(what === 'welcome' ? seenWelcome : noRewardsBanner);
+  }
+
+  protected async activateRewards(): Promise<void> {
+    await this.pages.open({ appPath: '/app/manage/fundraising' });
+  }
 
   protected async adminOptions(tap: Event): Promise<void> {
     const choice = await this.modals.open(manageClubOptions, {}, { at: tap });

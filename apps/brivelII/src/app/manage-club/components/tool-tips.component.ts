@@ -1,0 +1,83 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import type { Known } from '@common/first-known';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { LanguageService } from '@app/platform/data/language.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type ToolName } from '../data/club-tools';
+import { tipsFor } from '../data/tool-tips';
+
+/** What an administrator can do next, a few cards at a time. */
+@Component({
+  selector: 'app-tool-tips',
+  imports: [ionic, DateTimePipe, TranslatePipe],
+  templateUrl: './tool-tips.component.html',
+  styleUrl: './tool-tips.component.css',
+})
+export class ToolTipsComponent {
+  private readonly language = inject(LanguageService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  /** The tools that the person has. */
+  readonly tools = input.required<ReadonlySet<ToolName>>();
+  readonly currentSeason = input<Known<ClubSeason>>();
+  readonly goTo = output<ToolName>();
+
+  protected readonly tips = computed(() => tipsFor(this.tools()));
+  protected readonly currentTipsIndex = signal(0);
+  protected readonly tip = computed(() => this.tips()[this.currentTipsIndex()] ?? this.tips()[0]);
+  /** The first tip is about the season. */
+  protected readonly isSeason = computed(() => this.tip()?.name === 'season');
+
+  private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
+  protected readonly atStart = signal(true);
+  protected readonly atEnd = signal(false);
+
+  protected checkIfNavDisabled(): void {
+    const { scrollLeft, clientWidth, scrollWidth } = this.slider()?.nativeElement ?? document.body;
+    this.atStart.set(scrollLeft < 2);
+    this.atEnd.set(scrollLeft + clientWidth > scrollWidth - 2);
+  }
+
+  protected move(cards: 1 | -1): void {
+    const slider = this.slider()?.nativeElement;
+    slider?.scrollBy({ left: (cards * slider.scrollWidth) / slider.children.length, behavior: 'smooth' });
+  }
+
+  protected async choose(): Promise<void> {
+    const sheet = await this.sheets.create({
+      header: this.language.text('clubTools.tips.title'),
+      buttons: [
+        ...this.tips().map(({ name }, index) => ({
+          text: this.language.text(`clubTools.tips.${name}.heading`),
+          icon: index === this.currentTipsIndex() ? 'checkmark' : undefined,
+          data: index,
+        })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<number>();
+    if (data === undefined) return;
+    this.currentTipsIndex.set(data);
+    this.slider()?.nativeElement.scrollTo({ left: 0 });
+  }
+
+  protected learn(feature: string): void {
+    void this.tutorials.openTutorial(feature, '');
+  }
+}

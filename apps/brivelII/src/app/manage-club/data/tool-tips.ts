@@ -1,0 +1,64 @@
+import type { ToolName } from './club-tools';
+
+/** What can be done with one tool. */
+export interface TipCard {
+  name: string;
+  icon: string;
+  target: ToolName;
+  /** A help page about it. */
+  tutLink?: string;
+}
+
+/** Tools that help with the same thing. The texts stand in the dictionary under their names. */
+export interface Tip {
+  name: string;
+  cards: TipCard[];
+}
+
+const card = (target: ToolName, icon: string, tutLink?: string): TipCard => ({
+  ...{ name: target, icon, target },
+  ...(tutLink && { tutLink }),
+});
+
+export const tips: Tip[] = [
+  {
+    name: 'season',
+    cards: [
+      card('membersCenter', 'people-outline'),
+      card('products', 'pricetags-outline'),
+      card('regForms', 'clipboard-outline'),
+    ],
+  },
+  {
+    name: 'week',
+    cards: [
+      card('selectionManager', 'shirt-outline'),
+      card('notifications', 'megaphone-outline'),
+      card('emailReports', 'mail-open-outline'),
+    ],
+  },
+  {
+    name: 'seen',
+    cards: [
+      card('vimbly', 'videocam-outline'),
+      card('sponsors', 'star-outline'),
+      card('ticker', 'notifications-outline'),
+    ],
+  },
+];
+
+/** The tips with the cards whose tools the person has. */
+export const tipsFor = (tools: ReadonlySet<ToolName>): Tip[] =>
+  tips
+    .map((tip) => ({ ...tip, cards: tip.cards.filter(({ target }) => tools.has(target)) }))
+    .filter((tip) => tip.cards.length);
+
+const DAY = 86_400_000;
+
+/** The week of November’s fourth Thursday, and the Monday after it. */
+export function isBlackFriday(now: Date): boolean {
+  const november = new Date(now.getFullYear(), 10, 1);
+  const thursday = 1 + ((11 - november.getDay()) % 7) + 21;
+  const monday = new Date(now.getFullYear(), 10, thursday - 3).getTime();
+  return now.getTime() >= monday && now.getTime() < monday + 8 * DAY;
+}

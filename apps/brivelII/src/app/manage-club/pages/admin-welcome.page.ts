@@ -1,0 +1,46 @@
+import { Component, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
+import { roadMap } from '@app/settings/settings.screens';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Shows a new administrator around: what the groups of tools are for, and who helps. */
+@Component({
+  selector: 'app-brivel2-welcome',
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './admin-welcome.page.html',
+  styleUrl: './admin-welcome.page.css',
+})
+export class Brivel2WelcomeComponent extends ModalScreen<'chat' | 'start'> {
+  private readonly modals = inject(ModalService);
+
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly parts = [
+    ['setup', 'shield-outline'],
+    ['people', 'people-outline'],
+    ['finances', 'wallet-outline'],
+    ['communications', 'megaphone-outline'],
+  ] as const;
+
+  constructor() {
+    super();
+  }
+
+  protected async roadmap(): Promise<void> {
+    await this.modals.open(roadMap, { fromAction: undefined }, { cssClass: 'modal-height560' });
+  }
+
+  protected async chat(): Promise<void> {
+    await this.close('chat');
+  }
+
+  protected async start(): Promise<void> {
+    await this.close('start');
+  }
+}
