@@ -37,5 +37,7 @@ test('the server draws an event in the name of a member, whom the address names'
     },
   });
   await page.goto(`/app/events/open/${event?.eventFixtureId}?${who}`);
-  await expect(page.getByText('Hillside Rovers')).toBeVisible({ timeout: 40_000 });
+  // As the club's website shows it, over the app's own page.
+  const card = page.locator('app-publish-event-page').getByRole('heading', { name: 'vs Hillside Rovers' });
+  await expect(card).toBeVisible({ timeout: 40_000 });
 });

@@ -27,7 +27,10 @@ import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
 import type { SiteFilm } from './data/site-video';
 import type { SquadPerson } from './data/team-squad';
+import type { OpenEvent } from './render/site-open-event.service';
 import type { TemplateChoice } from './data/template-choice';
+
+export type { OpenEvent };
 
 // What other areas may open here.
 
@@ -127,6 +130,10 @@ export const editSessions: Modal<
 /** Puts the squad of a team in order. Closes with the new list. */
 export const organiseSquad: Modal<{ teamData: SquadPerson[] }, SquadPerson[]> = () =>
   import('./pages/organise-squad.page').then((m) => m.OrganiseSquadComponent);
+
+/** An event's card on the site. Open it with `PublishEventLoaderService`. */
+export const publishEvent: Modal<{ openEvent: OpenEvent }, void> = () =>
+  import('./pages/publish-event.page').then((m) => m.PublishEventPage);
 
 /** Finds one among the pages of the club's website. */
 export const pageFinder: Modal<{ fromManager?: boolean; currentUser?: CurrentUser }, SitePage> = () =>

@@ -11,6 +11,7 @@ import { isSelected } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
+import { marksOf, memberMarks } from '../data/member-marks';
 import { isDraft } from '../data/teamsheet.service';
 import type { InviteeRow } from '../data/invitee-order';
 import type { PlayerRewards } from '../data/player-rewards.service';
@@ -24,6 +25,7 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   imports: [ionic, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './invitee-row.component.html',
   styleUrl: './invitee-row.component.css',
+  host: { '[class.nonPlayer]': 'row().eventUser.player === false' },
 })
 export class InviteeRowComponent {
   private readonly user = inject(EventRightsService).currentUser;
@@ -63,20 +65,14 @@ export class InviteeRowComponent {
     if (eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected) return 3;
     return lastViewedDate < editedDate ? 1 : 2;
   });
-  protected readonly notes = computed(() => {
-    if (!this.isManager()) return [];
-    const { isFirstAider, hasMedicalData, photoPermission } = this.person()?.address ?? {};
-    const { acknowledgedSelection } = this.row().eventUser;
-    const agreed = this.asksConsent() && this.person()?.brivelSettings?.ehParticipation;
-    return [
-      ...(agreed ? [['ribbon-outline', 'events.detail.marks.participation'] as const] : []),
-      ...(this.kestroCheck() ? [['location-outline', 'event.checkIn.done'] as const] : []),
-      ...(isFirstAider ? [['medkit-outline', 'events.detail.marks.firstAider'] as const] : []),
-      ...(hasMedicalData ? [['bandage-outline', 'events.detail.marks.medical'] as const] : []),
-      ...(photoPermission === false ? [['camera-outline', 'events.detail.marks.noPhotos'] as const] : []),
-      ...(this.selectedTeam() && (acknowledgedSelection ?? -1) > 0
-        ? [['checkmark-done', 'events.detail.marks.confirmed'] as const]
-        : []),
-    ];
-  });
+  protected readonly notes = computed(() =>
+    this.isManager()
+      ? marksOf(this.row().eventUser, {
+          selectedTeam: this.selectedTeam(),
+          asksConsent: this.asksConsent(),
+          isCheckedIn: !!this.kestroCheck(),
+        })
+      : [],
+  );
+  protected readonly memberMarks = memberMarks;
 }

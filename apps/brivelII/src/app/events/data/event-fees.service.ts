@@ -1,6 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
 import type { ParamTarget } from '@app/chats/data/chat.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
+import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { MatchFeesService } from '@app/payments/products/data/match-fees.service';
@@ -17,6 +18,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { isCollected, isCredit } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventType, EventUser } from '@common/wire/events';
@@ -46,6 +48,7 @@ export class EventFeesService {
   private readonly matchFees = inject(MatchFeesService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
+  private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -305,6 +308,21 @@ export class EventFeesService {
     const { role } = await alert.onDidDismiss();
     if (role === 'create') await this.createProduct('fine');
     if (role === 'contact') await this.navigation.navigateForward('/app/contacts/contactAdmins');
+  }
+
+  /** Takes something off what a member owes, first for this event. */
+  async assignCreditNote(member: Contact, { eventFixtureId }: EventFixture): Promise<void> {
+    const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
+    if (!invoices) return;
+    const owed = invoices.filter((invoice) => !isCredit(invoice) && !isCollected(invoice));
+    const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
+    if (due)
+      await this.invoiceOptions.applyCreditNote({ ...due, contact: member }, this.user.getCurrentUser());
+    else {
+      void this.toasts.presentToast(
+        this.language.text('events.detail.owesNothing', { name: member.firstName }),
+      );
+    }
   }
 
   hasMatchFees(): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -15,6 +16,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import type { CheckedMembership, Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { Price, Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -44,6 +46,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly fees = inject(EventFeesService);
+  private readonly memberships = inject(MembershipStatusService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
@@ -66,6 +69,8 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   protected readonly event = computed(() => this.found() || undefined);
   protected readonly isMatch = computed(() => this.event()?.eventType === 'Fixture');
   protected readonly selectedTeam = signal<FeeRow[] | undefined>(undefined);
+  /** By member. */
+  private readonly checkedMemberships = signal<ReadonlyMap<number, CheckedMembership | undefined>>(new Map());
   protected readonly total = computed(() =>
     (this.selectedTeam() ?? []).reduce((sum, { matchFeeProduct }) => sum + (matchFeeProduct?.cost ?? 0), 0),
   );
@@ -143,6 +148,10 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     return `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
   }
 
+  protected personOf({ contact }: EventUser): Contact | undefined {
+    return contact && { ...contact, checkedMembership: this.checkedMemberships().get(contact.userAccountId) };
+  }
+
   protected titleOf(price: Price): string {
     return 'concession' in price ? price.concession.concessionType : price.displayName || price.title;
   }
@@ -208,7 +217,18 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const rows = charged.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
     this.selectedTeam.set(rows.sort(this.utils.sortListData));
     if (rows.length) void this.predict.run();
+    if (isMatch) void this.checkMemberships(rows);
     if (targets.length) void this.fees.howTo(event);
+  }
+
+  private async checkMemberships(rows: readonly FeeRow[]): Promise<void> {
+    const people = rows.flatMap(({ eventUser }) => eventUser.contact ?? []);
+    const checked = await this.memberships.checkTeamListMemberships(people, {
+      contactLabelIds: this.event()?.contactLabelIds,
+    });
+    this.checkedMemberships.set(
+      new Map(checked.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership])),
+    );
   }
 
   private async noConcessions(): Promise<void> {

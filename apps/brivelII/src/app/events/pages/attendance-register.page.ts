@@ -1,4 +1,4 @@
-import { Component, computed, effect, inject, input, linkedSignal, untracked } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
@@ -7,6 +7,11 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { SettlementService } from '@app/payments/invoices/data/settlement.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -17,7 +22,7 @@ import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { Task } from '@app/shared/task';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
@@ -57,7 +62,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
+  private readonly memberships = inject(MembershipStatusService);
+  private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
+  private readonly settlement = inject(SettlementService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
   private readonly navigation = inject(NavController);
@@ -113,6 +121,29 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
           .filter(({ isPresent, eventUser: { paid, unPaidInvoice } }) => isPresent && !paid && !unPaidInvoice)
           .map(({ eventUser }) => eventUser.userAccountId)
       : [],
+  );
+
+  protected readonly currentUser = this.rights.currentUser;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.currentUser()));
+  /** Whether the people are members as their teams require it, for who manages these. */
+  private readonly checked = resource({
+    params: () => {
+      const isAsked = this.isBookWhole() && this.register.all().every((event) => this.rights.manages(event));
+      const ids = isAsked ? this.register.rows().map(({ eventUser }) => eventUser.userAccountId) : [];
+      return [...new Set(ids)].sort().join() || undefined;
+    },
+    loader: ({ params }) => {
+      const people = params.split(',').flatMap((id) => this.book.getContactSync(Number(id)) ?? []);
+      const contactLabelIds = untracked(this.register.all).flatMap((event) => event.contactLabelIds);
+      return this.memberships.checkTeamListMemberships(people, { contactLabelIds });
+    },
+  });
+  private readonly members = computed(
+    () =>
+      new Map(
+        (this.checked.hasValue() ? this.checked.value() : []).map((member) => [member.userAccountId, member]),
+      ),
   );
 
   protected readonly toggleAll = new Task(async () => {
@@ -239,6 +270,24 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       );
   }
 
+  protected personOf({ contact }: EventUser): Contact | undefined {
+    const checkedMembership = this.members().get(contact?.userAccountId ?? 0)?.checkedMembership;
+    return contact && { ...contact, checkedMembership };
+  }
+
+  /** What was paid for the place, and why less: "£3.00 Junior". */
+  protected detailOf({ paidInvoice, unPaidInvoice, ...user }: EventUser): string {
+    const concession = paidInvoice?.invoiceProducts[0]?.concession?.concessionType ?? '';
+    const isOpen = !!unPaidInvoice || this.isAutoPaid({ ...user, paidInvoice, unPaidInvoice });
+    const amount = paidInvoice && !isOpen ? this.money.format(paidInvoice.amount, paidInvoice.currency) : '';
+    return `${amount} ${concession}`.trim();
+  }
+
+  /** The member's monthly payment takes it. */
+  protected isAutoPaid({ paidInvoice, paid, status }: EventUser): boolean {
+    return !!paidInvoice && !paid && !status && this.settlement.isAutoPayable(paidInvoice, this.club());
+  }
+
   protected isCheckedIn({ eventUser }: RegisterRow): boolean {
     return this.register.checkedIn().has(eventUser.userAccountId);
   }
@@ -351,6 +400,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   private async paymentCheck(eventFixtureId: number): Promise<void> {
     void this.toasts.presentToast('events.attendance.paymentInfo');
+    await this.settlement.gotAutoPay(this.club());
     if (await this.events.checkPaymentData({ eventFixtureId })) {
       void this.toasts.presentToast('events.attendance.paymentLoaded');
     }

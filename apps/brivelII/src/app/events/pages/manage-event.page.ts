@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
@@ -10,6 +11,9 @@ import {
   untracked,
 } from '@angular/core';
 import { Router } from '@angular/router';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { ChatService } from '@app/chats/data/chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
@@ -23,6 +27,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
@@ -47,6 +52,7 @@ import type { DetailOption } from '../data/event-detail-options';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventSelectionService } from '../data/event-selection.service';
+import { type MemberMark, marksOf, memberMarks } from '../data/member-marks';
 import { isDraft } from '../data/teamsheet.service';
 import { EventViewService } from '../data/event-view.service';
 import type { InviteeRow, SortChoice } from '../data/invitee-order';
@@ -74,6 +80,7 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
     EventCardComponent,
     InviteeRowComponent,
     MoneyPipe,
+    NgTemplateOutlet,
     RequiredTeamProductsComponent,
     SafePipe,
     TranslatePipe,
@@ -107,6 +114,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly toasts = inject(ToastService);
   private readonly router = inject(Router);
+  private readonly rights = inject(RightsService);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly inOverlay = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -135,14 +143,29 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly requirements = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
 
   protected readonly isMatch = computed(() => this.view.event()?.eventType === 'Fixture');
-  protected readonly currentSection = signal<Section>('squad');
+  private readonly currentSection = signal<Section | undefined>(undefined);
   /** Who manages the event sees the team while it is made; others once it stands. */
   protected readonly hasTeam = computed(
     () =>
       !!this.view.selectedTeam().length &&
       (this.view.isManager() || (this.isMatch() && !this.selection.teamSheetContainsDraft())),
   );
-  protected readonly section = computed(() => (this.hasTeam() ? this.currentSection() : 'squad'));
+  protected readonly section = computed<Section>(() => {
+    if (!this.hasTeam()) return 'squad';
+    // Who isn't asked knows the team by name, and nobody else.
+    return this.currentSection() ?? (this.isWithheld() ? 'teamsheet' : 'squad');
+  });
+  protected readonly isWithheld = computed(
+    () => !!this.view.event()?.eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0),
+  );
+  private readonly isBookWhole = toSignal(inject(AddressBookService).full2022AddressBookReady);
+  /** In the first seconds the invited people still lack their names. */
+  protected readonly isKnown = computed(() => {
+    const summary = this.view.summary();
+    return (
+      !!summary && (!summary.missing.some(({ userAccountId }) => userAccountId > 0) || this.isBookWhole())
+    );
+  });
   /** Managers answer for others. */
   protected readonly showManageOptions = signal(false);
   protected readonly shownRows = linkedSignal({ source: this.section, computation: () => BLOCK });
@@ -154,6 +177,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       rows: rows.filter(({ eventStatus }) => eventStatus === key),
     })).filter(({ rows: { length } }) => length);
   });
+  /** What members owe is the treasurers' to change. */
+  private readonly mayCredit = () => this.rights.rights().keepsMoney;
   private readonly isKestroLocation = computed(() => {
     const { locationAddress, responseOptions } = this.view.event() ?? {};
     return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
@@ -170,6 +195,24 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const checkIns = this.checkIns.hasValue() && this.checkIns.value();
     return checkIns ? new Set(checkIns.map(({ userAccountId }) => userAccountId)) : undefined;
   });
+  private readonly asksConsent = computed(() =>
+    asksHockeyConsent(this.view.currentClub(), this.view.currentUser()),
+  );
+  /** Of what stands beside the names, only that is explained. */
+  protected readonly shownMarks = computed(() => {
+    const selectedTeam = this.section() === 'teamsheet';
+    const rows = selectedTeam ? this.view.selectedTeam() : this.view.viewListData();
+    const found = new Set(
+      rows.flatMap(({ eventUser }) =>
+        marksOf(eventUser, {
+          ...{ selectedTeam, asksConsent: this.asksConsent() },
+          isCheckedIn: selectedTeam && !!this.kestroData()?.has(eventUser.userAccountId),
+        }),
+      ),
+    );
+    return (Object.keys(memberMarks) as MemberMark[]).filter((mark) => found.has(mark));
+  });
+  protected readonly memberMarks = memberMarks;
   protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
   protected readonly quickAnswers = computed<ResponseType[]>(() =>
     this.isMatch() ? ['Yes', 'No'] : ['Yes', 'Maybe', 'No'],
@@ -329,6 +372,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         () => this.sendEventMessage(row, 'messageNotSelected'),
       ]),
       ['assignFine', () => this.fees.assignFine(eventUser.contact, event)] as Action,
+      ...when(eventUser.contact && this.mayCredit(), [
+        'assignCreditNote',
+        async () => eventUser.contact && this.fees.assignCreditNote(eventUser.contact, event),
+      ]),
       ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0, [
         'setUpMatchFee',
         () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),

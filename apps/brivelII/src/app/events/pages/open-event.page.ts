@@ -54,6 +54,7 @@ import { EventWeatherComponent } from '../components/event-weather.component';
 import { KestroCheckInFromEventComponent } from '../components/kestro-checkin-from-event.component';
 import { ListDetailLabelComponent } from '../components/list-detail-label.component';
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
+import { RewardsAdvertComponent } from '../components/rewards-advert.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -62,6 +63,7 @@ import { EventWeatherService } from '../data/event-weather.service';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
 import { PlayCricketService } from '../data/play-cricket.service';
+import { PublishEventLoaderService } from '../data/publish-event-loader.service';
 import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from '../events.screens';
 import { EventFeesService } from '../data/event-fees.service';
 
@@ -84,6 +86,7 @@ type Section = 'details' | 'teamsheet';
     KestroCheckInFromEventComponent,
     ListDetailLabelComponent,
     MatchStatsListComponent,
+    RewardsAdvertComponent,
     SafePipe,
     TranslatePipe,
     UserImageComponent,
@@ -114,6 +117,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly tips = inject(ToolTipService);
   private readonly toasts = inject(ToastService);
   private readonly publishing = inject(EventPublishService);
+  private readonly publishEvents = inject(PublishEventLoaderService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly route = inject(ActivatedRoute);
@@ -302,9 +306,27 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private findTeam(): void {
     const once = effect(() => {
       const invited = this.view.event()?.eventUsersData?.data;
-      if (!invited) return;
+      if (!invited || !this.view.eventContactLabels().length) return;
       once.destroy();
-      for (const user of invited.filter(isSelected)) void this.book.getMissingContact(user.userAccountId);
+      const team = invited.filter(isSelected);
+      const named = Promise.all(team.map((user) => this.book.getMissingContact(user.userAccountId)));
+      void named.then(() => this.loadPublishEvent());
+    });
+  }
+
+  private async loadPublishEvent(): Promise<void> {
+    const { event, eventContactLabels, theSport, eventCompetition, selectedTeam } = this.view;
+    const shown = event();
+    if (!shown) return;
+    const [teams, club] = [eventContactLabels(), this.view.currentClub()];
+    const picture = this.utils.calcBackgroundImage(shown, teams.length === 1 ? teams[0] : undefined, club);
+    const team = selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
+    const isShown = !!shown.publishOptions?.teamsheetVisible;
+    await this.publishEvents.loadPublishEvent({
+      ...{ event: shown, teams, sportCodeId: theSport(), competition: eventCompetition(), goalScorers: [] },
+      teamBG: picture === club.bannerImage ? undefined : picture,
+      selectedTeam: isShown ? team : [],
+      hasHiddenTeam: !isShown && team.length > 0,
     });
   }
 

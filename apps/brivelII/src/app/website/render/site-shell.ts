@@ -9,6 +9,7 @@ import { templateTag } from './template-tags';
 
 /** The published pages share one style sheet, with its fonts beside it. */
 const styles = `${Environment.webHost}/bweb/21/qSitesDev`;
+export const siteStyle = `${styles}/main.css`;
 
 /** A script of the site's own that only some pages need. */
 export const siteScript = (name: string) => `<script type="module" src="${styles}/${name}.js"></script>`;
@@ -72,7 +73,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
     `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(mediaAddress(icon))}">`] : []),
     `<link rel="preload" href="${styles}/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
-    `<link rel="stylesheet" href="${styles}/main.css">`,
+    `<link rel="stylesheet" href="${siteStyle}">`,
     ...(colours.length ? [`<style>:root { ${colours.join('; ')} }</style>`] : []),
     '</head>',
     '',

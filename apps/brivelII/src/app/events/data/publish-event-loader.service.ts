@@ -1,0 +1,32 @@
+import { inject, Injectable } from '@angular/core';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { ModalService } from '@app/shared/modal.service';
+import { type OpenEvent, publishEvent } from '@app/website/website.screens';
+import { ModalController } from '@ionic/angular/modal-controller';
+
+const id = 'publish-event';
+
+/** Shows an event as the club's website tells of it, where a browser that nobody sees takes a picture of it. */
+@Injectable({ providedIn: 'root' })
+export class PublishEventLoaderService {
+  private readonly controller = inject(ModalController);
+  private readonly modals = inject(ModalService);
+  private readonly publishing = inject(EventPublishService);
+  private shown?: Promise<void>;
+
+  showPuppet(): boolean {
+    return this.publishing.showPuppet();
+  }
+
+  async loadPublishEvent(openEvent: OpenEvent): Promise<void> {
+    if (this.shown) {
+      await this.controller.dismiss(undefined, undefined, id);
+      await this.shown;
+    }
+    if (!this.showPuppet()) return;
+    const look = { id, cssClass: 'publishEvent', animated: false };
+    this.shown = this.modals.open(publishEvent, { openEvent }, look).finally(() => {
+      this.shown = undefined;
+    });
+  }
+}

@@ -1,0 +1,47 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { PublishEventComponent } from '../render/components/publish-event.component';
+import { agreedToBeNamed } from '../render/site-members.service';
+import type { OpenEvent } from '../render/site-open-event.service';
+import { siteStyle } from '../render/site-shell';
+
+/** An event as the club's website tells of it, for the browser that takes pictures. Nobody works with it. */
+@Component({
+  selector: 'app-publish-event-page',
+  imports: [PublishEventComponent],
+  template: `<app-publish-event [openEvent]="shown()" [currentClub]="currentClub()" />`,
+  styles: `
+    :host {
+      display: block;
+      overflow: auto;
+      padding: 24px;
+      background: var(--sunk);
+    }
+    /* The app has parts of these names. */
+    :host ::ng-deep .event {
+      display: block;
+    }
+    :host ::ng-deep .date {
+      inline-size: 104px;
+    }
+  `,
+})
+export class PublishEventPage extends ModalScreen<void> {
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  readonly openEvent = input.required<OpenEvent>();
+
+  protected readonly shown = computed<OpenEvent>(() => {
+    const { selectedTeam, ...open } = this.openEvent();
+    const named = selectedTeam.map((player) => (agreedToBeNamed(player) ? player : undefined));
+    return { ...open, selectedTeam: named };
+  });
+
+  constructor() {
+    super();
+    inject(EventPublishService).loadStyle(siteStyle, 'site-style');
+  }
+}
