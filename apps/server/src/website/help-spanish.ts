@@ -116,7 +116,13 @@ export const spanishTopics: Record<string, Told> = {
       'Conecta una cuenta para tarjetas, una para domiciliaciones, o las dos.',
       'El proveedor comprueba el club. Tarda uno o dos días.',
     ],
-    [['¿Quién ve los datos bancarios?', 'Solo el proveedor. La app nunca los guarda.']],
+    [
+      ['¿Quién ve los datos bancarios?', 'Solo el proveedor. La app nunca los guarda.'],
+      [
+        '¿Qué le cuesta un pago al club?',
+        'El proveedor y la app se quedan cada uno con una pequeña parte. Los informes del centro de pagos muestran ambas en cada pago, y lo que le queda al club.',
+      ],
+    ],
   ],
   products: [
     'Crear productos',

@@ -368,7 +368,13 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           'Connect a card account, a direct-debit account, or both.',
           'The provider checks the club. That takes a day or two.',
         ],
-        questions: [['Who sees the bank details?', 'Only the provider. The app never stores them.']],
+        questions: [
+          ['Who sees the bank details?', 'Only the provider. The app never stores them.'],
+          [
+            'What does a payment cost the club?',
+            'The provider and the app each keep a small part of it. The reports of the payment centre list both for every payment, and what the club has in the end.',
+          ],
+        ],
       },
       {
         key: 'products',

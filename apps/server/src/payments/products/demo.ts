@@ -115,7 +115,8 @@ function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
     ...{ dravoVoucherId, mediaDirectory: folder, thumbsDirectory: `${folder}/thumbnails` },
     ...{ optimisedDirectory: `${folder}/optimised`, thumbnailStatus: 'success', tags: 'PRODUCT' },
     ...{ originalFileName: `${kind}.jpg`, originalExt: 'jpg', originalFileLocation: path },
-    ...{ originalWidth: 1200, mimeType: 'image/jpeg', orderIndex: 0 },
+    ...{ originalWidth: 1200, originalSize: 180_000, totalStorageSize: 240_000 },
+    ...{ mimeType: 'image/jpeg', orderIndex: 0 },
   });
 }
 

@@ -39,6 +39,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
+import { leavesWithItsClub } from '../data/centre-club';
 import type { RightBarMessage } from '../data/centre-messages';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { statusKey } from '../data/invoice-state';
@@ -85,7 +86,7 @@ const reportColumns = (): CentreColumns =>
     productDescription: [1, 0, 300],
     accRef: [1, 0, 200],
     notes: [1, 0, 300],
-    method: [1, 1, 104],
+    method: [1, 1, 128],
     amount: [1, 1, 82],
     transFee: [1, 1, 70],
     brivelFee: [1, 1, 74],
@@ -255,6 +256,7 @@ export class PaymentCentreReportsPage {
   });
 
   constructor() {
+    leavesWithItsClub();
     effect(() => {
       const club = this.club();
       if (club.club && this.members()) untracked(() => void this.runLookup.run());

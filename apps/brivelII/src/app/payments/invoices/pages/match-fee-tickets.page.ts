@@ -18,6 +18,7 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
+import { leavesWithItsClub } from '../data/centre-club';
 import { feeTotals, whoOwes } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { RightPaneService } from '../data/right-pane.service';
@@ -105,6 +106,7 @@ export class MatchFeeTicketsPage {
   });
 
   constructor() {
+    leavesWithItsClub();
     void this.pane.begin(feeTools, {});
     effect(() => {
       const [club] = [this.club(), this.sections()];

@@ -122,6 +122,8 @@ export class DetailFieldsComponent implements OnInit {
       ...this.productDetailForm.getRawValue(),
       isValid: this.productDetailForm.valid,
       isTitleShort: this.productDetailForm.controls.title.hasError('minlength'),
+      isPeriodWrong: this.productDetailForm.hasError('period'),
+      isAgeWrong: this.productDetailForm.hasError('age'),
     });
     this.values = toSignal(this.productDetailForm.events.pipe(map(state)), { initialValue: state() });
     this.show(product.productType?.key);

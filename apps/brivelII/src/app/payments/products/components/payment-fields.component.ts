@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { GoCardlessService } from '@app/payments/accounts/data/go-cardless.service';
@@ -63,6 +64,7 @@ export class PaymentFieldsComponent {
   private readonly debits = inject(GoCardlessService);
   private readonly forms = inject(ProductFormService);
   private readonly modals = inject(ModalService);
+  private readonly tutorials = inject(TutorialOpenerService);
 
   /** For a button elsewhere on the page. */
   readonly formId = input('payment');
@@ -134,6 +136,10 @@ export class PaymentFieldsComponent {
     this.fixedInstalmentDates() ? 'fixed' : 'periodic',
   );
   private readonly isSaved: boolean;
+
+  protected async learnAboutFees(): Promise<void> {
+    await this.tutorials.openTutorial('collectingPaymentswithPaymentAccounts', 'faq');
+  }
 
   /** Over the form, which keeps what was typed. */
   protected async openAccounts(): Promise<void> {
@@ -277,10 +283,18 @@ export class PaymentFieldsComponent {
       instalmentCostCash: values.cardCharges && isPlan ? toAmount(values.instalmentCostCash) : instalmentCost,
       vat: values.isVatApplicable ? Number((typedNumber(values.vat) / 100).toFixed(4)) : 0,
       // A club that gave up its account has none for the product, either.
-      stripeConnectedAccountId: cards && !cards.length ? 0 : Number(values.stripeConnectedAccountId),
-      goCardlessAccountId: debits && !debits.length ? 0 : Number(values.goCardlessAccountId),
+      stripeConnectedAccountId:
+        cards && !cards.length ? 0 : this.account('stripeConnectedAccountId', product),
+      goCardlessAccountId: debits && !debits.length ? 0 : this.account('goCardlessAccountId', product),
       displayOptions,
     };
+  }
+
+  /** What is sold goes to the club's account as long as nobody chose another. */
+  private account(kind: 'stripeConnectedAccountId' | 'goCardlessAccountId', product: Product) {
+    const chosen = Number(this.values()[kind]);
+    const isLeft = this.isSaved && product[kind] === undefined && chosen === (this.club()[kind] ?? 0);
+    return isLeft ? undefined : chosen;
   }
 
   private count(): number {
@@ -289,4 +303,8 @@ export class PaymentFieldsComponent {
   }
 }
 
-const stateOf = (form: PaymentForm) => ({ ...form.getRawValue(), isValid: form.valid });
+const stateOf = (form: PaymentForm) => ({
+  ...form.getRawValue(),
+  isValid: form.valid,
+  isRateWrong: form.hasError('vat'),
+});

@@ -18,8 +18,13 @@ export const typedNumber = (text: string | number | null | undefined): number =>
       .replace(',', '.') || NaN,
   );
 
-/** With two decimals. */
-export const inForm = (amount: number): string => (Number.isFinite(amount) ? amount : 0).toFixed(2);
+const rounded = (amount: number): string => (Number.isFinite(amount) ? amount : 0).toFixed(2);
+
+/** With two decimals, written as in the person's language. */
+export function inForm(amount: number): string {
+  const point = (0.5).toLocaleString(document.documentElement.lang || 'en').charAt(1);
+  return rounded(amount).replace('.', point);
+}
 
 /** What is wrong stays for the person to see. */
 export function tidied(text: string): string {
@@ -33,7 +38,7 @@ export const isAmount = (text: string | null | undefined): boolean => {
 };
 
 export const toAmount = (text: string | null | undefined): number =>
-  Number(inForm(isAmount(text) ? typedNumber(text) : 0));
+  Number(rounded(isAmount(text) ? typedNumber(text) : 0));
 
 /** Whoever changes the total changes the first payment with it; every other change makes another total. */
 export function balanced(

@@ -2,6 +2,7 @@ import { Component, computed, DestroyRef, effect, inject, resource, signal } fro
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -28,6 +29,7 @@ import { ExplainComponent } from '../components/explain.component';
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { ProductGroupService } from '../data/product-group.service';
+import { productPicture } from '../data/product-picture';
 import { lostTeams, type ProductSection, sectionsOf, type SectionKey } from '../data/product-sections';
 import { productsTable } from '../data/products-table';
 import { ProductTeamsService } from '../data/product-teams.service';
@@ -76,8 +78,10 @@ export class ClubProductsPage {
   private readonly resolution = inject(ResolutionService);
   protected readonly rights = inject(RightsService).rights;
   private readonly toasts = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
   private readonly xero = inject(XeroApiService);
 
+  protected readonly picture = productPicture;
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly setFilter = signal<SectionKey | 'productGroups' | ''>('');
   private readonly chosen = signal<ClubSeason | undefined>(undefined);
@@ -203,6 +207,10 @@ export class ClubProductsPage {
   protected async createAGroup({ products }: ProductSection): Promise<void> {
     const currentSeasonId = this.currentSeason()?.clubSeasonId ?? -1;
     if (await this.modals.open(productGroupEditor, { products, currentSeasonId }, panel)) this.list.reload();
+  }
+
+  protected async openTutorial(): Promise<void> {
+    await this.tutorials.openTutorial('products', '');
   }
 
   protected async explainDeferred(): Promise<void> {

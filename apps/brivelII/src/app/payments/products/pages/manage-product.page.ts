@@ -1,3 +1,4 @@
+import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
@@ -21,6 +22,7 @@ import type { ClubMedia } from '@common/wire/media';
 import type {
   Concession,
   ConcessionType,
+  Price,
   Product,
   ProductDisplayOptions,
 } from '@common/wire/payments/products';
@@ -30,13 +32,16 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
+import { from } from 'rxjs';
+import { optionsOf } from '../../invoices/data/membership-options';
+import { teamsToJoin } from '../../invoices/invoices.screens';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
 import { inLine } from '../data/new-product';
 import { ProductEditingService, type ProductSetup } from '../data/product-editing.service';
-import { isConcession, optionName, orderedOptions } from '../data/ordered-options';
+import { optionName, orderedOptions } from '../data/ordered-options';
 import { ProductFormService } from '../data/product-form.service';
 import { inOrder } from '../data/product-picture';
 import { askedFor, iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
@@ -54,7 +59,15 @@ type Step = 'clubProducts' | 'clubPayments' | 'setTeams' | 'editConcession' | 'p
 /** All about one product of the club. Each part opens a page of its own; only here it is saved. */
 @Component({
   selector: 'app-manage-product',
-  imports: [ionic, DateTimePipe, ExplainComponent, MoneyPipe, StepHeaderComponent, TranslatePipe],
+  imports: [
+    ionic,
+    DateTimePipe,
+    ExplainComponent,
+    MoneyPipe,
+    NgComponentOutlet,
+    StepHeaderComponent,
+    TranslatePipe,
+  ],
   templateUrl: './manage-product.page.html',
   styleUrls: ['./product-steps.css', './manage-product.page.css'],
 })
@@ -73,15 +86,13 @@ export class ManageProductPage extends ModalScreen<Product> {
   private readonly router = inject(Router);
   private readonly stack = inject(IonNav);
   private readonly toasts = inject(ToastService);
-  private readonly inModal = !!inject(IonModalToken, { optional: true });
+  protected readonly inModal = !!inject(IonModalToken, { optional: true });
 
   readonly productInput = input<string | ProductInput>();
   readonly event = input<Partial<EventFixture>>();
   readonly fromFixture = input(false);
 
   protected readonly iconOf = iconOf;
-  protected readonly optionName = optionName;
-  protected readonly isConcession = isConcession;
   protected readonly planTotal = planTotal;
   protected readonly promoted = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions'] as const;
 
@@ -118,6 +129,17 @@ export class ManageProductPage extends ModalScreen<Product> {
     () => this.mpus.isSpecial(this.currentClub()) && this.key() === 'membership',
   );
   protected readonly options = computed(() => orderedOptions(this.product()));
+  /** Memberships stand there as members will see them. */
+  protected readonly buyersCard = toSignal(from(teamsToJoin()));
+  protected readonly cards = computed(() => {
+    const product = this.product();
+    const offered = product ? optionsOf(product, true) : [];
+    const shared = { currentClub: this.currentClub(), previewFromProducts: true };
+    return this.options().flatMap(({ stripeProductId }) => {
+      const option = offered.find((one) => one.stripeProductId === stripeProductId);
+      return option ? { ...shared, product: option } : [];
+    });
+  });
   protected readonly unSavedConcessions = computed(() =>
     this.concessions().some(({ stripeProductId }) => !(stripeProductId > 0)),
   );
@@ -194,6 +216,20 @@ export class ManageProductPage extends ModalScreen<Product> {
     this.changeOptions({ displayOrder: ids });
   }
 
+  /** What buyers read in place of its title. */
+  protected nameOption({ stripeProductId }: Price, displayName: string): void {
+    this.product.update((product) => {
+      if (product?.stripeProductId === stripeProductId) return { ...product, displayName };
+      const renamed = (row: Concession) =>
+        row.stripeProductId === stripeProductId ? { ...row, displayName } : row;
+      return product && { ...product, concessionaryProducts: product.concessionaryProducts.map(renamed) };
+    });
+  }
+
+  protected plainName(option: Price): string {
+    return optionName({ ...option, displayName: '' });
+  }
+
   protected changeOptions(changes: ProductDisplayOptions): void {
     this.product.update(
       (product) => product && { ...product, displayOptions: { ...product.displayOptions, ...changes } },
@@ -235,6 +271,13 @@ export class ManageProductPage extends ModalScreen<Product> {
     if (!isGone) return;
     void this.toasts.presentToast(this.language.text('manageClub.editProduct.productDeleted', name));
     await this.leave();
+  }
+
+  protected async editOnOnePage(): Promise<void> {
+    if (!(await this.forms.mayDiscard())) return;
+    const pane = this.resolution.isMobileResolution ? '' : 'md/';
+    const id = this.product()?.stripeProductId ?? '';
+    await this.navigation.navigateForward(`/app/manage/${pane}products/edit-product/${id}`);
   }
 
   /** What was changed isn't lost unasked. */

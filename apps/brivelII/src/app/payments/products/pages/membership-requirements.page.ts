@@ -5,6 +5,7 @@ import { ManageService } from '@app/manage-club/data/manage.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
@@ -13,7 +14,7 @@ import { ClubProductsService } from '../data/club-products.service';
 /** Whose members have to hold a membership this season, and by when. */
 @Component({
   selector: 'app-membership-requirements',
-  imports: [ionic, ExplainComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, ExplainComponent, KnownComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -23,13 +24,13 @@ import { ClubProductsService } from '../data/club-products.service';
       />
     </ion-header>
     <ion-content>
-      @if (required.isLoading()) {
-        <ion-skeleton-text />
-      } @else if (teams().length) {
+      <app-known [of]="required" (again)="required.reload()" />
+      @if (teams().length) {
         <ion-list>
           <ion-item>
             <ion-input
               type="date"
+              labelPlacement="stacked"
               [label]="'manageClub.memReq.dueDate' | translate"
               [value]="day()"
               (ionChange)="updateDate($event.detail.value)"
@@ -47,7 +48,7 @@ import { ClubProductsService } from '../data/club-products.service';
             }
           </ion-list>
         </section>
-      } @else {
+      } @else if (required.hasValue() && required.value()) {
         <p class="card">{{ 'manageClub.memReq.noTeams' | translate }}</p>
       }
     </ion-content>
@@ -64,15 +65,13 @@ export class MembershipRequirementsPage {
   protected readonly required = resource({
     loader: async () => {
       const season = await this.cps.getCurrentClubSeason();
-      const answer = season && (await this.cps.getSeasonRequiredProducts(season.clubSeasonId));
-      return {
-        clubSeasonId: season ? season.clubSeasonId : -1,
-        rows: answer ? answer.stripeProductLabels : [],
-      };
+      if (!season) return { clubSeasonId: -1, rows: [] };
+      const answer = await this.cps.getSeasonRequiredProducts(season.clubSeasonId);
+      return answer && { clubSeasonId: season.clubSeasonId, rows: answer.stripeProductLabels };
     },
   });
-  private readonly known = computed(() =>
-    this.required.hasValue() ? this.required.value() : { clubSeasonId: -1, rows: [] },
+  private readonly known = computed(
+    () => (this.required.hasValue() && this.required.value()) || { clubSeasonId: -1, rows: [] },
   );
   protected readonly day = computed(() => {
     const due = this.known().rows[0]?.requiredDueDate ?? -1;
