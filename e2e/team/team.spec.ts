@@ -17,3 +17,31 @@ test.describe('a parent', () => {
     await expect(page).toHaveURL(/\/app\/club\/team\/\d+/);
   });
 });
+
+test.describe('an administrator', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('puts a coach on a team, and looks at how it played last season', async ({ page }) => {
+    await page.goto('/app/club/allTeams');
+    await page.locator('app-all-teams').getByText('Men’s 1sts', { exact: true }).click();
+    const team = page.locator('app-team').last();
+    await team.getByRole('button', { name: 'Add members' }).click();
+    const picker = page.locator('app-add-players-to-event');
+    await picker.getByPlaceholder('Name or team').fill('Noor');
+    await picker.locator('app-contact', { hasText: 'Noor Haddad' }).click();
+    await picker.getByRole('button', { name: 'Player', exact: true }).click();
+    await page.getByText('Coach', { exact: true }).click();
+    await picker.getByRole('button', { name: 'Add to Men’s 1sts' }).click();
+    await team.getByRole('button', { name: '14 members' }).click();
+    const noor = page.locator('app-team-member-list app-contact', { hasText: 'Noor Haddad' });
+    await expect(noor).toContainText('Coach');
+    await page.locator('app-team-member-list').getByRole('button', { name: 'Close' }).click();
+
+    await team.getByRole('button', { name: 'Season and download' }).click();
+    await page.getByText('Change Season').click();
+    await page.getByRole('button', { name: 'Archived' }).click();
+    await team.getByText('What each player did').click();
+    await expect(team.locator('tbody tr').first()).toContainText('%');
+    await expect(team.locator('tbody')).not.toContainText('Noor Haddad');
+  });
+});

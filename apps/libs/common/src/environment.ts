@@ -46,6 +46,8 @@ export const Environment = {
   cloudDrive: `${origin}/companion/drive`,
   /** Where clubs keep their documents. */
   clubFiles: `${origin}/storage`,
+  /** Shows the rounds of cups. */
+  competitionHost: origin,
   /** The main site of who makes the product, for its other flavours. */
   makerHost: origin,
   /** Serves the websites that clubs publish, each below the club's code, and takes what they publish. */

@@ -120,12 +120,12 @@ export function plainLabel(
   };
 }
 
-/** Two teams of the season before, from which this season's were copied. */
+/** Two teams of the season before, from which this season's were copied. Some have changed between them since. */
 function lastSeason(world: World, { labels }: Directory, club: string, addressBookId: number) {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   const [, season] = demoSeasons(club);
   if (!season) return;
-  for (const team of teams.slice(0, 2)) {
+  const archived = teams.slice(0, 2).map((team) => {
     const contactLabelId = world.nextId('team');
     labels.set(contactLabelId, {
       ...plainLabel(contactLabelId, addressBookId, team.name, team.orderIndex),
@@ -134,6 +134,14 @@ function lastSeason(world: World, { labels }: Directory, club: string, addressBo
       newSeasonId: team.teamId,
       createdDateTimestamp: at(-760),
     });
+    return { now: team.teamId, then: contactLabelId };
+  });
+  for (const { userAccountId, roles } of world.members(club)) {
+    const role = roles.find(({ teamId }) => archived.some(({ now }) => now === teamId));
+    const changed = userAccountId % 5 === 0;
+    const place = archived.find(({ now }) => (now === role?.teamId) !== changed);
+    if (role && place)
+      roles.push({ ...role, addressLabelId: world.nextId('addressLabel'), teamId: place.then });
   }
 }
 

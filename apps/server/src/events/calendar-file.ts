@@ -39,7 +39,10 @@ export const calendarPaths = (world: World): Paths => ({
       ...planned(world, file).flatMap((event) => entry(event, file.club)),
       'END:VCALENDAR',
     ];
-    return new File('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n');
+    return new File('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n', {
+      // Who saves it finds it again by the team's name.
+      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}.ics`,
+    });
   },
 });
 

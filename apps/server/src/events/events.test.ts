@@ -48,7 +48,9 @@ it('sends each member the calendar of their family and of the teams that they ma
   const { ask, team } = setUp();
   const teams = async (name: string) => {
     const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp: -1 });
-    const matches = eventFixtures.filter(({ eventType }) => eventType === 'Fixture');
+    const matches = eventFixtures.filter(
+      ({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now(),
+    );
     return new Set(matches.flatMap(({ contactLabelIds }) => contactLabelIds));
   };
   const [womens, otters, mens] = [team('Women’s 2nds'), team('Under 12 Otters'), team('Men’s 1sts')];

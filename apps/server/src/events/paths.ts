@@ -23,6 +23,12 @@ export const paths = (world: World): Paths => ({
       <div>${games(results, 'id="table_2"')}</div>${table(league, 'id="ehLeagueTable"')}`);
   },
 
+  'GET /brivel/flPages/cup.jsp': ({ query }) => {
+    const cup = leagueNow(query.get('divisionId') ?? '');
+    insist(cup, 'There is no such cup');
+    return page(`<h1>Next round</h1>${games(cup.fixtures)}<h1>Results</h1>${games(cup.results)}`);
+  },
+
   /** Only ever the pages of a league, whatever address is asked for. */
   'GET /brivel/gms/domGrab.jsp': ({ query }) => {
     const address = query.get('url') ?? '';

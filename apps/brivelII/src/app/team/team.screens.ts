@@ -40,4 +40,4 @@ export const teamsList: StackPage<{ currentClub?: ClubRecord }> = () =>
   import('./pages/teams-list.page').then((m) => m.TeamsListComponent);
 export const attendanceReport: StackPage<{ contactLabel?: ContactLabel }> = () =>
   import('./pages/attendance-report.page').then((m) => m.AttendanceReportComponent);
-export const allTeams = undefined as StackPage<object> | undefined;
+export const allTeams: StackPage<object> = () => import('./pages/all-teams.page').then((m) => m.AllTeamsPage);

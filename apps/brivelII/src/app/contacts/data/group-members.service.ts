@@ -50,11 +50,14 @@ export class GroupMembersService {
     }
   }
 
-  /** Puts members on a group as players, one after the other. */
-  async add(contacts: Contact[], contactLabelId: number): Promise<void> {
-    const player = await this.roles.playerRole();
+  /** Puts members on a group, one after the other: in the role with this name, or as players. */
+  async add(contacts: Contact[], contactLabelId: number, roleName?: string): Promise<void> {
+    const role = roleName
+      ? (await this.roles.known()).find(({ name }) => name === roleName)
+      : await this.roles.playerRole();
+    if (!role) return this.toasts.presentToast('contacts.noSuchRole');
     await this.progress.each('contacts.adding', contacts, ({ userAccountId }) =>
-      this.roles.addLabel(userAccountId, contactLabelId, player?.clubRoleId ?? -1),
+      this.roles.addLabel(userAccountId, contactLabelId, role.clubRoleId),
     );
   }
 

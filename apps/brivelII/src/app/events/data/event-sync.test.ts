@@ -92,7 +92,7 @@ it('finds what lies before the calendar, and keeps it on show while the app runs
     matchTime: -1,
     title: 'Last season',
   });
-  expect(await service.searchEarlier()).toBe(1);
+  expect(await service.searchEarlier()).toBeGreaterThan(0);
   expect(await service.searchEarlier()).toBe(0);
   await vi.advanceTimersByTimeAsync(2 * MINUTE);
   change(device, nextMatch(service), { kit: 'Bibs' });

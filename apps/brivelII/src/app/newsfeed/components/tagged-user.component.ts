@@ -46,7 +46,11 @@ const HINT_CLOSED = 'closedDiscussionHint';
           <mark>{{ 'home.newsfeed.discussion.hint.team' | translate }}</mark>
           {{ 'home.newsfeed.discussion.hint.end' | translate }}
         </span>
-        <button type="button" [attr.aria-label]="'Close' | translate" (click)="showCommentInfoBox()">
+        <button
+          type="button"
+          [attr.aria-label]="'notifications.dismiss' | translate"
+          (click)="showCommentInfoBox()"
+        >
           <ion-icon name="close" />
         </button>
       </p>

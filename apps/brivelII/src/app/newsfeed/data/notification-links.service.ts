@@ -113,8 +113,8 @@ export class NotificationLinksService {
       header,
       message,
       buttons: [
-        { text: 'no', role: 'destroy' },
-        { text: 'yes', role: 'answer' },
+        { text: 'No', role: 'destroy' },
+        { text: 'Yes', role: 'answer' },
       ],
     });
     await alert.present();

@@ -41,6 +41,9 @@ export class ContactRowComponent {
   readonly button = input(true);
   /** Open beside the list. */
   readonly chosen = input(false);
+  /** Marks on the portrait whether they have paid to be a member, and what their teams ask them to buy. */
+  readonly checkedMembership = input(false);
+  readonly requiredTeamProducts = input<{ stripeProductId: number; title?: string }[]>();
   readonly selected = model(false);
 
   protected readonly name = computed(() => `${this.contact().firstName} ${this.contact().lastName}`);

@@ -6,6 +6,7 @@ import { told } from '@app/session/data/told';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -13,6 +14,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -183,6 +185,11 @@ export class StrivoBoxComponent {
     const members = leagueMembers(this.contacts() ?? [], label, '').filter(
       ({ userAccountId }) => userAccountId !== me.userAccountId,
     );
+    const phoneless = members.filter(
+      ({ brivelSettings, guardians, addressBookId }) =>
+        !brivelSettings && relativeIds(guardians, addressBookId).length > 0,
+    ).length;
+    if (phoneless > 1 && !(await this.goesOnWithout(phoneless))) return;
     const { contactLabelId, name } = label;
     const saved = await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: Date.now() });
     if (!saved || !members.length) return;
@@ -198,6 +205,13 @@ export class StrivoBoxComponent {
       }),
     );
     if (sent) void this.toasts.presentToast(this.language.text('strivo.notified', { name }));
+  }
+
+  /** Children who use their parents' phones can't take part. */
+  private goesOnWithout(count: number): Promise<boolean> {
+    const [before = '', after = ''] = this.language.text('strivo.noPhone.text').split('{count}');
+    const message = markup`${before}<strong>${this.language.text('strivo.noPhone.count', { count })}</strong>${after}`;
+    return this.alerts.confirm('strivo.noPhone.title', message, 'strivo.noPhone.continue');
   }
 
   private async stop({ contactLabelId, name }: ContactLabel): Promise<void> {

@@ -7,6 +7,7 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition } from '@common/wire/events';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -39,7 +40,12 @@ import { TranslatePipe } from '@ngx-translate/core';
               {{ 'teamPage.website' | translate }}
             </ion-button>
           }
-          @if (leagueOf(competition); as league) {
+          @if (idOf(competition, 'Cup'); as cup) {
+            <ion-button size="small" fill="outline" (click)="openCompData(cup)">
+              {{ 'teamPage.cup' | translate }}
+            </ion-button>
+          }
+          @if (idOf(competition, 'League'); as league) {
             <ion-button size="small" fill="outline" (click)="openTable(league, competition)">
               {{ 'teamPage.table' | translate }}
             </ion-button>
@@ -91,8 +97,16 @@ export class TeamCompetitionsComponent {
     ),
   );
 
-  protected leagueOf({ competitionData }: Competition): string {
-    return competitionData?.compType === 'League' ? (competitionData.flId ?? '') : '';
+  /** Under which the competitions' website knows it. */
+  protected idOf({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
+    const { compType, flId } = { ...competitionData, ...competitionData?.fixturesLive };
+    return compType === kind && flId ? String(flId) : '';
+  }
+
+  /** How the cup goes on, round by round. */
+  protected async openCompData(cup: string): Promise<void> {
+    const page = '/brivel/flPages/cup.jsp?divisionId=';
+    await this.outside.openUrl(Environment.competitionHost + page + encodeURIComponent(cup));
   }
 
   protected async openTable(league: string, competition: Competition): Promise<void> {

@@ -56,6 +56,16 @@ export class TeamStatsBoxComponent {
     this.stats.statType.set(type as StatType);
   }
 
+  /** Which team is shown, when it isn't the page's own. */
+  protected readonly otherTeam = computed(() => {
+    const team = this.stats.team();
+    return team && team.name !== this.contactLabel().name ? team.name : '';
+  });
+
+  protected togglePlayerDetail(): void {
+    this.stats.playerDetail.update((isOpen) => !isOpen);
+  }
+
   async statsOptions(tap: Event): Promise<void> {
     const canDownload = this.fullStats() && !this.resolution.isMobileResolution;
     const choice = await this.season.menu(tap, canDownload);
@@ -65,8 +75,10 @@ export class TeamStatsBoxComponent {
 
   private async findTeam(): Promise<void> {
     const team = await this.season.teamInSeason(this.contactLabel());
-    if (team) this.stats.team.set(team);
-    else void this.toasts.presentToast('teamPage.stats.noTeam');
+    if (team) return this.stats.team.set(team);
+    void this.toasts.presentToast('teamPage.stats.noTeam');
+    const chosen = await this.season.chooseTeam();
+    if (chosen) this.stats.team.set(chosen);
   }
 
   private async download(): Promise<void> {

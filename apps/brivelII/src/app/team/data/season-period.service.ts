@@ -2,6 +2,8 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubService } from '@app/session/data/club.service';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -9,6 +11,7 @@ import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { firstValueFrom } from 'rxjs';
 import { teamStatsOptions } from '../team.screens';
 
@@ -17,11 +20,14 @@ const WEEKS = 6;
 /** The season whose figures a screen shows, or the last six weeks. Each screen provides its own. */
 @Injectable()
 export class SeasonPeriodService {
+  private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(GeneralModalService);
+  private readonly sheets = inject(ActionSheetController);
   private readonly products = inject(ClubProductsService);
 
   readonly season = signal<ClubSeason | undefined>(undefined);
@@ -83,6 +89,33 @@ export class SeasonPeriodService {
       then.find(({ contactLabelId }) => ids.includes(contactLabelId)) ??
       then.find(({ name, displayTeam }) => displayTeam === team.displayTeam && name === team.name)
     );
+  }
+
+  /** For a season that is over: the teams of it that the person looks after, to choose one. */
+  async chooseTeam(): Promise<ContactLabel | undefined> {
+    const season = this.season();
+    if (!season || !(season.archived > 0)) return undefined;
+    const { addressLabels, voucherAdministrator } = this.account.getCurrentUser();
+    const labels = this.labels.getSeasonContactLabelsById(season.clubSeasonId);
+    const managed = await firstKnown(
+      this.labels.getTeamsIManage(addressLabels, true, undefined, !!voucherAdministrator, labels),
+    );
+    const live = managed.filter(isLive);
+    const sections = live.filter(
+      ({ displayTeam, displayAddressBook, displaySubSection, parentContactLabelId }) =>
+        !displayTeam && displayAddressBook && (parentContactLabelId < 1 || displaySubSection),
+    );
+    const teams = [
+      ...(voucherAdministrator ? sections.map((section) => ({ ...section, displayTeam: true })) : []),
+      ...live.filter(({ displayTeam }) => displayTeam),
+    ];
+    if (!teams.length) return undefined;
+    const sheet = await this.sheets.create({
+      header: this.language.text('teamPage.stats.chooseTeam'),
+      buttons: teams.map((team) => ({ text: team.name, data: team })),
+    });
+    await sheet.present();
+    return (await sheet.onDidDismiss<ContactLabel>()).data;
   }
 
   private async load(): Promise<void> {

@@ -20,12 +20,12 @@ export class TeamPhotoService {
   private readonly loader = inject(LoaderService);
   private readonly sheets = inject(ActionSheetController);
 
-  /** Answers true when the team has a new one. */
-  async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<boolean> {
+  /** Answers with the new one, as a data address. */
+  async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     if (!hasPhoto(label)) return this.getNewImage(label, fileInput);
     const text = (key: string) => this.language.text(key);
     const sheet = await this.sheets.create({
-      header: text('events.editEvent.editImage'),
+      header: text('teamPage.photoHeading'),
       buttons: [
         { text: text('events.editEvent.changeImage'), data: 'change' },
         { text: text('events.editEvent.removeImage'), role: 'destructive', data: 'remove' },
@@ -39,15 +39,15 @@ export class TeamPhotoService {
     // What the server refuses stays as it was.
     if (data)
       await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
-    return false;
+    return undefined;
   }
 
-  private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement): Promise<boolean> {
+  private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement) {
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
-    if (typeof crop !== 'object' || !crop.imageData) return false;
+    if (typeof crop !== 'object' || !crop.imageData) return undefined;
     const imageUrl = await this.delivery.sendTeamImage(label.contactLabelId, crop.imageData);
-    if (!imageUrl) return false;
+    if (!imageUrl) return undefined;
     await this.labels.mergeContactLabels([{ ...label, imageUrl }]);
-    return true;
+    return crop.imageData;
   }
 }

@@ -1,9 +1,11 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail } from '@app/member/member.screens';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
+import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -16,7 +18,7 @@ import { isMember, placesOn } from '../data/team-people';
 /** The members of a team with their parts in it. A tap opens one on the same stack. */
 @Component({
   selector: 'app-team-member-list',
-  imports: [ionic, ContactRowComponent, TranslatePipe],
+  imports: [ionic, ContactRowComponent, RequiredTeamProductsComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -44,15 +46,22 @@ import { isMember, placesOn } from '../data/team-people';
         @for (contact of shown(); track contact.userAccountId) {
           <app-contact
             [noTeams]="true"
-            [contact]="contact"
+            [contact]="marked(contact)"
             [roleInTeam]="contactLabel().contactLabelId"
             [members]="byId()"
+            [checkedMembership]="isManager()"
+            [requiredTeamProducts]="requirements()?.members?.get(contact.userAccountId)?.products"
             (click)="openContact(contact)"
           />
         } @empty {
           <p class="empty">{{ 'teamPage.nobody' | translate }}</p>
         }
       </div>
+      @if (requirements()?.products; as products) {
+        @if (products.length) {
+          <app-required-team-products [requiredTeamProducts]="products" />
+        }
+      }
       @if (isManager()) {
         <ion-button expand="block" fill="outline" (click)="addMembersToTeam()">
           <ion-icon slot="start" name="person-add-outline" />
@@ -68,6 +77,7 @@ import { isMember, placesOn } from '../data/team-people';
 export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly adding = inject(AddContactService);
+  private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly people = inject(ContactUtilsService);
   private readonly newest = toSignal(inject(AddressBookService).watchViewAddressBook());
 
@@ -92,8 +102,26 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
   protected readonly hasGuardians = computed(() => this.members().length < this.everybody().length);
   protected readonly shown = computed(() => (this.showGuardians() ? this.everybody() : this.members()));
 
+  /** What the team asks of its members, for its managers. */
+  private readonly required = resource({
+    params: () => {
+      const [label, members] = [this.contactLabel(), this.members()];
+      return this.isManager() && members.length ? { label, members } : undefined;
+    },
+    loader: ({ params: { label, members } }) => this.teamRequirements.find([label.contactLabelId], members),
+  });
+  protected readonly requirements = computed(() =>
+    this.required.hasValue() ? this.required.value() : undefined,
+  );
+
   constructor() {
     super();
+  }
+
+  /** With the mark of whether they have paid to be a member. */
+  protected marked(contact: Contact): Contact {
+    const found = this.requirements()?.members.get(contact.userAccountId);
+    return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
   }
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {

@@ -16,14 +16,19 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { GroupMembersService } from '@app/contacts/data/group-members.service';
-import { groupMembers, memberPicker } from '@app/contacts/contacts.screens';
+import { groupMembers } from '@app/contacts/contacts.screens';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { upcomingEvents } from '@app/events/events.screens';
+import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
+import { newPost } from '@app/newsfeed/newsfeed.screens';
+import { LanguageService } from '@app/platform/data/language.service';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -32,6 +37,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { isCurrent, isLive } from '@common/members';
@@ -84,8 +90,12 @@ export class TeamPage extends ModalScreen<void> {
   private readonly pages = inject(SitesPagesService);
   private readonly dates = inject(DateTimeService);
   private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly posts = inject(NewsfeedUtilsService);
   private readonly navigation = inject(NavController);
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly toasts = inject(ToastService);
   private readonly stackPages = inject(TeamPagesService);
   private readonly outside = inject(SafariViewControllerService);
 
@@ -210,7 +220,20 @@ export class TeamPage extends ModalScreen<void> {
   }
 
   protected async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<void> {
-    await this.photos.editPhoto(label, fileInput);
+    const dataUrl = await this.photos.editPhoto(label, fileInput);
+    if (!dataUrl) return;
+    if (!this.posts.postPermission(this.allLabels() ?? [], this.currentUser(), this.club())) return;
+    const [title, text] = ['teamPage.shareOnNewsfeed', 'teamPage.shareOnNewsfeedMsg'];
+    if (!(await this.alerts.confirm(title, text, 'Yes', 'No'))) return;
+    const prefilledText = this.language.text('teamPage.updatedTeamPic', { name: label.name });
+    const post = {
+      postContactLabel: label,
+      dataUrl,
+      prefilledText,
+      allowTextEdit: false,
+      allowPhotoAdd: false,
+    };
+    await this.modals.open(newPost, post, { cssClass: 'inset-growing-modal' });
   }
 
   protected async showMembers(label: ContactLabel): Promise<void> {
@@ -222,16 +245,17 @@ export class TeamPage extends ModalScreen<void> {
     const label = this.label();
     if (!label) return;
     const picked = await this.modals.open(
-      memberPicker,
+      addPlayers,
       {
-        action: 'addToTeam',
-        allowMultiple: true,
-        parentSectionContactLabelIds: [label.parentSectionContactLabelId],
+        ...{ currentUser: this.currentUser(), addingToTeam: label },
+        ...{ fromTeamsheet: false, ignorePublication: true, showTeams: true, startWithSearch: true },
         excludedContacts: (this.members() ?? []).map(({ userAccountId }) => userAccountId),
       },
       panel,
     );
-    if (typeof picked === 'object') await this.groups.add(picked.contacts, label.contactLabelId);
+    const selected = Array.isArray(picked?.selected) ? picked.selected : [];
+    const contacts = selected.flatMap(({ contact }) => contact ?? []);
+    if (contacts.length) await this.groups.add(contacts, label.contactLabelId, picked?.roleName);
   }
 
   protected async openStats(contactLabel: ContactLabel): Promise<void> {
@@ -254,7 +278,10 @@ export class TeamPage extends ModalScreen<void> {
     if (!(await this.alerts.confirm('teamPage.follow.title', 'teamPage.follow.text', 'teamPage.follow.sync')))
       return;
     const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
-    if (calendar) await this.outside.openUrl(calendar.url);
+    if (!calendar) return;
+    await this.outside.openUrl(calendar.url);
+    // A phone asks by itself; a computer only saves the file.
+    if (!this.isNative) void this.toasts.presentToast('teamPage.follow.open');
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {

@@ -1,0 +1,86 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { TeamPagesService } from '@app/club/data/team-pages.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { buildLabelTree, flatten } from '@app/contacts/data/label-tree';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { isCurrent } from '@common/members';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Every team and group of the club by section, for who looks after them. */
+@Component({
+  selector: 'app-all-teams',
+  imports: [ionic, ContactLabelIconComponent, StandardHeaderComponent, TranslatePipe],
+  template: `
+    <ion-header>
+      <app-standard-header
+        defaultHref="/app/club/teams"
+        [title]="'teamsPage.allTeamsGroups' | translate"
+        [backButton]="true"
+      />
+    </ion-header>
+    <ion-content>
+      @for (section of sections(); track section.id) {
+        <section>
+          @if (section.name) {
+            <h2 class="head">{{ section.name }}</h2>
+          }
+          <ion-list>
+            @for (label of section.labels; track label.contactLabelId) {
+              <ion-item button [detail]="true" (click)="pages.open(label)">
+                <app-contact-label-icon slot="start" [contactLabel]="label" />
+                <ion-label>{{ label.name }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        </section>
+      } @empty {
+        @if (labels()) {
+          <div class="card empty">
+            <h2>{{ 'teamsPage.none' | translate }}</h2>
+          </div>
+        } @else {
+          <div class="card" aria-busy="true"><ion-skeleton-text /><ion-skeleton-text /></div>
+        }
+      }
+      <ion-button expand="block" fill="outline" (click)="edit()">
+        <ion-icon slot="start" name="create-outline" />
+        {{ 'teamsPage.edit' | translate }}
+      </ion-button>
+    </ion-content>
+  `,
+  styles: `
+    ion-list {
+      margin-block-start: var(--space-3);
+    }
+  `,
+})
+export class AllTeamsPage {
+  private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  protected readonly pages = inject(TeamPagesService);
+
+  protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  /** What belongs to no section comes first. */
+  protected readonly sections = computed(() => {
+    const { roots } = buildLabelTree((this.labels() ?? []).filter(isCurrent));
+    const alone = roots.filter(({ childLabels }) => !childLabels?.length);
+    return [
+      ...(alone.length ? [{ id: 0, name: '', labels: alone }] : []),
+      ...roots
+        .filter(({ childLabels }) => childLabels?.length)
+        .map((root) => ({ id: root.contactLabelId, name: root.name, labels: flatten([root]) })),
+    ];
+  });
+
+  /** Where teams are added, renamed and put in order. */
+  protected async edit(): Promise<void> {
+    const wide = this.resolution.isMobileResolution ? '' : 'md/';
+    await this.navigation.navigateForward(`/app/manage/${wide}editTeams`);
+  }
+}
