@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { isLive, labelsById, managesAny, managerLabelIds, relativeIds } from '@common/members';
+import { isLive, labelsById, managesAny, managerLabelIds, readGender, relativeIds } from '@common/members';
 import { type Sight, shownWith, sightOf } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
@@ -183,8 +183,8 @@ export class Contacts {
 
   private relationship(guardianId: number, childId: number): string {
     const known = this.directory.relationships.get(`${guardianId} ${childId}`);
-    const gender = this.world.personIn(this.club, guardianId)?.gender;
-    return known ?? (gender === 'Female' ? 'Mother' : gender === 'Male' ? 'Father' : 'Guardian');
+    const gender = readGender(this.world.personIn(this.club, guardianId)?.gender);
+    return known ?? (gender === 'female' ? 'Mother' : gender === 'male' ? 'Father' : 'Guardian');
   }
 }
 

@@ -4,6 +4,7 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import { expect, it } from 'vitest';
+import { Contacts, labelsOf } from '../contacts/records';
 import type { PathRequest } from '../handlers';
 import { World } from '../world';
 import { joinPaths } from './join';
@@ -103,4 +104,46 @@ it('tells strangers of a club what they need to join it, and nothing of its mone
     expect(text).toContain(club.title);
     expect(text).not.toMatch(/Secret|4711|billing|clientSettings|partnerData/);
   }
+});
+
+it('puts everybody on all the teams that they chose, and parents who play in nobody’s care', () => {
+  const { world, save } = setUp();
+  const [one, two] = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
+  const ids = [one!.teamId, two!.teamId];
+  const ana = person('Ana', 'ana@people.example', {
+    dateOfBirth: '1/2/1980',
+    registrationLabelIds: [ids[1]!],
+  });
+  const leo = person('Leo', '', {
+    dateOfBirth: `1/2/${new Date().getFullYear() - 9}`,
+    registrationLabelIds: ids,
+  });
+  const { players, guardians } = save('one', [ana, leo], [{ ...ana, plays: 0 }]);
+  const [mother, child] = players.map(({ userAccountId }) => world.membership('saltmarsh', userAccountId)!);
+  expect(guardians[0]?.userAccountId).toBe(mother?.userAccountId);
+  expect([mother?.guardianIds, child?.guardianIds]).toEqual([[], [mother?.userAccountId]]);
+  expect([mother, child].map((member) => member?.roles.map(({ teamId }) => teamId))).toEqual([[ids[1]], ids]);
+});
+
+it('leads into this season’s copy of a group, and saves nothing when a group is gone', () => {
+  const { world, save } = setUp();
+  const old = labelsOf(world, 'saltmarsh').find(({ archiveSeasonId }) => archiveSeasonId > 0)!;
+  const [player] = save('one', [
+    person('Ana', 'a@people.example', { registrationLabelIds: [old.contactLabelId] }),
+  ]).players;
+  const { roles } = world.membership('saltmarsh', player!.userAccountId)!;
+  expect(roles.map(({ teamId }) => teamId)).toEqual([old.newSeasonId]);
+
+  const count = world.accounts.size;
+  old.deletedDate = Date.now();
+  const gone = person('Joe', 'j@people.example', { registrationLabelIds: [old.contactLabelId] });
+  expect([save('two', [gone]), world.accounts.size]).toEqual(['regGroup', count]);
+});
+
+it('lets newcomers begin inactive where the club wants it', () => {
+  const { world, save } = setUp();
+  const club = world.clubs.get('saltmarsh')!;
+  club.registrationSettings = { ...club.registrationSettings, newMembersInactive: true };
+  const { userAccountId } = save('one', [person('Ana', 'ana@people.example')]);
+  expect(new Contacts(world, 'saltmarsh').find(userAccountId)?.address.inactive).toBeGreaterThan(1);
 });

@@ -1,8 +1,10 @@
 import { ageOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
+import type { ContactLabel } from '@common/wire/contacts';
 import type {
   ClubRegisterData,
   OpenClub,
+  RegistrationLabel,
   RegistrationOption,
   RegistrationPerson,
   RegistrationSaveRequest,
@@ -27,17 +29,14 @@ export const joinPaths = (world: World): Paths => ({
   'GET /club/register/?forward=json': ({ rest }): ClubRegisterData => {
     const voucher = world.clubs.get(rest);
     if (!voucher) throw new StatusRefusal(404, 'There is no such club');
-    const registrationLabels = labelsOf(world, rest)
-      .filter(({ displayRegistration, deletedDate = -1 }) => displayRegistration && !(deletedDate > 0))
-      .map(({ contactLabelId, name, displayTeam, parentContactLabelId }) => ({
-        ...{ contactLabelId, name, depthIndex: 0, displayTeam, parentContactLabelId },
-      }));
-    return { voucher: openClub(voucher), registrationLabels };
+    return { voucher: openClub(voucher), registrationLabels: openGroups(labelsOf(world, rest)) };
   },
 
   'GET /brivel/Club/TeamRegistration.do': ({ query }): TeamRegistrationData => {
     const code = query.get('teamId') ?? '';
-    const team = /^[0-9a-s]{1,5}$/i.test(code) ? world.teams.get(parseInt(code, 29)) : undefined;
+    const linked = /^[0-9a-s]{1,5}$/i.test(code) ? world.teams.get(parseInt(code, 29)) : undefined;
+    // A link on last season's poster leads to the team as it is now.
+    const team = linked && world.teams.get(currentGroup(labelsOf(world, linked.club), linked.teamId) ?? 0);
     const club = world.clubs.get(team?.club ?? code);
     insist(club, 'There is no such team');
     const members = world
@@ -78,15 +77,57 @@ export const joinPaths = (world: World): Paths => ({
     };
   },
 
-  'POST /brivel/Club/SaveRegistration.do': ({ fields, userId, origin }): RegistrationSaveResult => {
+  'POST /brivel/Club/SaveRegistration.do': ({
+    fields,
+    userId,
+    origin,
+  }): RegistrationSaveResult | 'regGroup' => {
     const asked = JSON.parse(fields['registration'] ?? '{}') as RegistrationSaveRequest;
     const before = savedOf(world).get(asked.uuid);
     if (before) return before;
+    const labels = labelsOf(world, asked.club);
+    const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
+    // Nothing is saved then: the person chooses again.
+    if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
     const saved = new Registration(world, asked, userId, origin).save();
     savedOf(world).set(asked.uuid, saved);
     return saved;
   },
 });
+
+/** What newcomers may choose, each below its section as far as that is offered, too. */
+function openGroups(labels: ContactLabel[]): RegistrationLabel[] {
+  const offered = labels.filter(
+    ({ displayRegistration, deletedDate = -1 }) => displayRegistration && !(deletedDate > 0),
+  );
+  const isOffered = new Set(offered.map(({ contactLabelId }) => contactLabelId));
+  const below = (parentId: number, depthIndex: number): RegistrationLabel[] =>
+    offered
+      .filter(({ parentContactLabelId: id }) => (isOffered.has(id) ? id : 0) === parentId)
+      .sort((one, other) => one.orderIndex - other.orderIndex)
+      .flatMap((label) => {
+        const { contactLabelId, name, displayTeam, parentContactLabelId } = label;
+        const { archiveSeasonId, newSeasonId, registrationSettings } = label;
+        const section = labels.find((other) => other.contactLabelId === parentContactLabelId)?.name;
+        const { requiresGuardian } = registrationSettings ?? {};
+        return [
+          {
+            ...{ contactLabelId, name, depthIndex, displayTeam, parentContactLabelId },
+            ...{ archiveSeasonId, newSeasonId, requiresGuardian, section },
+          },
+          ...below(contactLabelId, depthIndex + 1),
+        ];
+      });
+  return below(0, 0);
+}
+
+/** The group itself, or after a change of season its copy; nothing when it is gone. */
+function currentGroup(labels: readonly ContactLabel[], id: number): number | undefined {
+  const label = labels.find(({ contactLabelId }) => contactLabelId === id);
+  if (!label || label.deletedDate > 0) return undefined;
+  const { archiveSeasonId, newSeasonId = 0 } = label;
+  return archiveSeasonId > 0 && newSeasonId && newSeasonId !== id ? currentGroup(labels, newSeasonId) : id;
+}
 
 /** Its accounts, addresses and settings are nobody's business who only looks at it. */
 function openClub(club: ClubRecord): OpenClub {
@@ -123,10 +164,19 @@ class Registration {
     const { world, asked } = this;
     const club = world.clubs.get(asked.club);
     insist(club && asked.players.length, 'There is no such club');
-    const guardians = asked.guardians.map((person) => this.account(person));
-    const players = asked.players.map((person) => this.account(person));
+    const accounts = new Map<RegistrationPerson, Account>();
+    const accountOf = (person: RegistrationPerson) => {
+      const account = accounts.get(person) ?? this.account(person);
+      accounts.set(person, account);
+      return account;
+    };
+    // Parents who play, too, are one person, who answers for the others.
+    const guardians = asked.guardians.map((person) => accountOf(asked.players[person.plays ?? -1] ?? person));
+    const players = asked.players.map(accountOf);
     const guardianIds = guardians.map(({ userAccountId }) => userAccountId);
-    const isOwn = players.some(({ userAccountId }) => guardianIds.includes(userAccountId));
+    const isOwn = players.some(
+      ({ userAccountId, dob }) => guardianIds.includes(userAccountId) && !isAdult(ageOf(dob)),
+    );
     insist(!isOwn, 'Nobody is their own guardian');
     const places = [...guardians, ...players].map(({ userAccountId }) => ({
       userAccountId,
@@ -143,13 +193,26 @@ class Registration {
       });
     const placeOf = (id: number) => places.find(({ userAccountId }) => userAccountId === id)!;
 
-    const teamOf = (place: number) => asked.players[place]?.registrationLabelIds[0] ?? 0;
-    for (const { userAccountId } of guardians) this.enter(userAccountId, waits, teamOf(0), 'Guardian');
-    players.forEach(({ userAccountId }, place) => {
-      const member = this.enter(userAccountId, waits && !isBroughtIn, teamOf(place), 'Player');
-      member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+    const labels = labelsOf(world, asked.club);
+    const teamsOf = asked.players.map(({ registrationLabelIds }) => [
+      ...new Set(registrationLabelIds.flatMap((id) => currentGroup(labels, id) ?? [])),
+    ]);
+    // Where a parent plays, too, nobody but the children is in their care.
+    const isFamilyTeam = guardians.some((guardian) => players.includes(guardian));
+    const isCaredFor = ({ dob }: Account) => !!guardians.length && (!isFamilyTeam || !isAdult(ageOf(dob)));
+    const theirTeams = [
+      ...new Set(teamsOf.flatMap((ids, place) => (isCaredFor(players[place]!) ? ids : []))),
+    ];
+    for (const account of guardians) {
+      if (!players.includes(account)) this.enter(account.userAccountId, waits, theirTeams, 'Guardian');
+    }
+    players.forEach((account, place) => {
+      const { userAccountId } = account;
+      const member = this.enter(userAccountId, waits && !isBroughtIn, teamsOf[place] ?? [], 'Player');
       const teamIds = member.roles.map(({ teamId }) => teamId);
       inviteToPlanned(world, member, teamIds);
+      if (!isCaredFor(account)) return;
+      member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
       asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
         const relation = relationships?.[place] || relationshipToPlayer;
         const link = `${guardianIds[index]} ${userAccountId}`;
@@ -157,10 +220,11 @@ class Registration {
       });
     });
 
-    const [registrant] = guardians.length ? guardians : players;
-    const labels = labelsOf(world, asked.club);
+    // A child goes on as whoever answers for them.
+    const isOwnWay = asked.registered === 'myself' && isAdult(ageOf(players[0]?.dob));
+    const [registrant] = isOwnWay ? players : [...guardians, ...players];
     players.forEach(({ userAccountId }, place) => {
-      const label = labels.find(({ contactLabelId }) => contactLabelId === teamOf(place));
+      const label = labels.find(({ contactLabelId }) => contactLabelId === teamsOf[place]?.[0]);
       const above = label && checkForWelcomeLabels(label, labels);
       const greeting = labels.find(({ contactLabelId }) => contactLabelId === above) ?? label;
       const { welcomeLive, welcomeSubject = '', welcomeEmail = '' } = greeting?.registrationSettings ?? {};
@@ -200,14 +264,14 @@ class Registration {
       const isTheirs = this.proven.has(userAccountId) || this.isChild(userAccountId);
       insist(isTheirs, 'Please prove first that this account is yours');
       this.proven.add(userAccountId);
-      return complete(claimed, person);
+      return complete(world, claimed, person);
     }
     const email = person.email.trim().toLowerCase();
     const known = (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
     insist(!known, 'Somebody with this number or e-mail address has an account already');
     const account = register(world, email);
     this.enterAs(account.userAccountId);
-    return complete(account, person);
+    return complete(world, account, person);
   }
 
   private enterAs(userAccountId: number): void {
@@ -223,15 +287,23 @@ class Registration {
       .some(({ guardianIds }) => guardianIds.some((id) => this.proven.has(id)));
   }
 
-  private enter(userAccountId: number, waits: boolean, teamId: number, role: 'Player' | 'Guardian'): Member {
+  private enter(
+    userAccountId: number,
+    waits: boolean,
+    teamIds: readonly number[],
+    role: 'Player' | 'Guardian',
+  ): Member {
     const { world, asked } = this;
     const before = world.membership(asked.club, userAccountId);
     if (before) return before;
-    const team = world.teams.get(teamId)?.club === asked.club ? teamId : 0;
-    const hopedFor = role === 'Player' ? team : 0;
+    const hopedFor = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
-    if (team) world.assign(member, team, role);
+    for (const teamId of teamIds) world.assign(member, teamId, role);
+    if (world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive) {
+      const { addresses } = directoryOf(world);
+      addresses.set(member.addressId, { ...addresses.get(member.addressId), inactive: Date.now() });
+    }
     return member;
   }
 
@@ -241,13 +313,14 @@ class Registration {
 }
 
 /** What the person typed now fills what was empty. */
-function complete(account: Account, person: RegistrationPerson): Account {
+function complete(world: World, account: Account, person: RegistrationPerson): Account {
   account.firstName ||= person.firstName;
   account.lastName ||= person.lastName;
   account.gender ||= person.gender;
   account.dob ||= person.dateOfBirth;
   account.occupation ||= person.address.occupation;
-  if (person.mobileNumber && !account.mobiles.length) {
+  // Who has a number already signs in with it.
+  if (person.mobileNumber && !account.mobiles.length && !ownerOf(world, person.mobileNumber)) {
     account.mobiles.push({ number: person.mobileNumber, mobileVerified: false });
   }
   account.edited = Date.now();

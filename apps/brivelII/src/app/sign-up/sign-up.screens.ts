@@ -45,7 +45,9 @@ export const emailPassword: Modal<
   PasswordProof
 > = () => import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
 
-export type UserCheckResult = ({ result: 'existingUser' } & CodeProof) | { result: 'newUser' } | NotValid;
+/** Who is found by their number has another address, perhaps. */
+export type UserCheckResult =
+  ({ result: 'existingUser'; by?: 'mobile' | 'email' } & CodeProof) | { result: 'newUser' } | NotValid;
 
 /** Finds out whether a person has an account already, and has the owner prove it. Open it with `stays`. */
 export const userCheck: Modal<

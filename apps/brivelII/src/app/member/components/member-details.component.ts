@@ -1,6 +1,6 @@
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { clubMembershipOf } from '@common/members';
+import { clubMembershipOf, readGender } from '@common/members';
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
@@ -80,6 +80,7 @@ export class MemberDetailsComponent {
   });
 
   /** The word that the sport uses. */
+  protected readonly genderOf = readGender;
   protected readonly genderOrSex = computed(() =>
     this.view.currentClub().clientSettings?.['useSex'] ? 'sex' : 'gender',
   );

@@ -19,6 +19,7 @@ import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, stays } from '@app/sign-up/sign-up.screens';
 import { countryOf } from '@common/countries';
+import { genders, readGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -58,7 +59,7 @@ export class EditContactComponent extends ModalScreen<void> {
   readonly contactId = input.required<number>();
 
   protected readonly preferredCountries = ['us', 'au', 'gb'];
-  protected readonly genders = ['Female', 'Male', 'Other'];
+  protected readonly genders = genders;
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly genderOrSex = computed(() =>
     this.club().clientSettings?.['useSex'] ? 'sex' : 'gender',
@@ -158,7 +159,7 @@ export class EditContactComponent extends ModalScreen<void> {
       email: contact.email,
       phone: mobiles[0]?.number,
       dob: (contact.dob ?? '').split('/').reverse().join('-'),
-      gender: contact.gender,
+      gender: readGender(contact.gender),
       occupation: contact.occupation,
       address1: address.address1 ?? '',
       address2: address.address2 ?? '',

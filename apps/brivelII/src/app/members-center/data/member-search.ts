@@ -92,9 +92,11 @@ function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean
   const text = texts[name];
   if (!text) return undefined;
   const looked = plain(wanted);
-  // "Under 12" is another group than "Under 12 Otters".
-  const fits = (found: string) =>
-    name === 'ingroup' ? !looked || found.split('\n').includes(looked) : found.includes(looked);
+  const fits = (found: string) => {
+    // "Under 12" is another group than "Under 12 Otters", and "male" stands in "female".
+    if (name === 'ingroup') return !looked || found.split('\n').includes(looked);
+    return name === 'gender' ? found.startsWith(looked) : found.includes(looked);
+  };
   return (member) => fits(plain(text(member, facts) ?? ''));
 }
 

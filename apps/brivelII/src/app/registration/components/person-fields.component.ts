@@ -6,6 +6,7 @@ import { DateInputComponent } from '@app/shared/components/date-input.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { ionic } from '@app/shared/ionic';
 import { countries } from '@common/countries';
+import { genders } from '@common/members';
 import type { RegistrationLabel } from '@common/wire/registration';
 import type { OpenClub } from '@common/wire/registration';
 import { IonSelect } from '@ionic/angular/ion-select';
@@ -42,13 +43,13 @@ export class PersonFieldsComponent {
   readonly labels = input<RegistrationLabel[]>([]);
   /** Whose address is offered for this person, too. */
   readonly near = input<PersonForm>();
+  /** Their name, unless it is the guardian. */
+  readonly nearWhom = input<string>();
 
   protected readonly wasAsked = signal(false);
   protected readonly settings = computed(() => this.club().registrationSettings);
   protected readonly genderOrSex = computed(() => this.settings()?.genderOrSex ?? 'gender');
-  protected readonly genders = computed(() =>
-    this.genderOrSex() === 'sex' ? ['Female', 'Male'] : ['Female', 'Male', 'Other'],
-  );
+  protected readonly genders = computed(() => (this.genderOrSex() === 'sex' ? genders.slice(0, 2) : genders));
   protected readonly single = computed(() => !!this.settings()?.['singleSectionChoice']);
   protected readonly lastYear = new Date().getFullYear() - 2;
   protected readonly phoneCountries = computed(() => {

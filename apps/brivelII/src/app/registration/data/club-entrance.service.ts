@@ -18,6 +18,9 @@ import type {
 import { firstValueFrom } from 'rxjs';
 import { ClubRegisterService } from './club-register.service';
 
+/** A group that somebody chose takes nobody any more. Nothing is saved. */
+export class GroupGoneError extends RequestError {}
+
 /** What the server tells and takes of people who are not in a club yet. */
 @Injectable({ providedIn: 'root' })
 export class ClubEntranceService {
@@ -90,6 +93,7 @@ export class ClubEntranceService {
     ).catch(() => {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     });
+    if (text === 'regGroup') throw new GroupGoneError(this.language.text('clubRegPage5.errorAssigningGroup'));
     if (text === 'error') throw new RequestError(this.language.text('registration.refused'));
     return JSON.parse(text) as RegistrationSaveResult;
   }

@@ -21,8 +21,8 @@ export class ClubRegisterService {
   beenInvited = false;
   /** The person has read what the club says about their data. */
   acceptedPrivacy = false;
-  /** The team or group whose link was followed. */
-  regGroup?: RegistrationLabel;
+  /** The team or group whose link was followed, and its club. */
+  regGroup?: RegistrationLabel & { club: string };
 
   initRegObj(registered: RegistrationObject['registered']): void {
     this.regObj = { registered, players: [], guardians: [], playerGuardianIndex: 0 };
@@ -69,7 +69,16 @@ export class ClubRegisterService {
   }
 
   setClubData(data: ClubRegisterData): void {
-    this.clubData = data;
+    this.clubData = { ...data, registrationLabels: currentGroups(data.registrationLabels) };
+    if (this.regGroup?.club !== data.voucher.club) this.regGroup = undefined;
+  }
+
+  /** The groups that are open to newcomers, and the one whose link was followed. */
+  offered(): RegistrationLabel[] {
+    const { regGroup } = this;
+    const open = this.clubData?.registrationLabels ?? [];
+    const isOpen = open.some(({ contactLabelId }) => contactLabelId === regGroup?.contactLabelId);
+    return regGroup && !isOpen ? [regGroup, ...open] : open;
   }
 
   /** With `from` the person goes back to where they came from, and may open every page meanwhile. */
@@ -95,4 +104,16 @@ export class ClubRegisterService {
   isRegForm(): boolean {
     return /^\/(reg|club\/register|registrationForm)(\/|$)/.test(location.pathname);
   }
+}
+
+/** A group of last season that still takes people leads into its copy. */
+export function currentGroups(labels: readonly RegistrationLabel[] = []): RegistrationLabel[] {
+  const groups = new Map<number, RegistrationLabel>();
+  for (const label of labels) {
+    const { archiveSeasonId = 0, newSeasonId } = label;
+    const isOver = archiveSeasonId > 0 && !!newSeasonId;
+    const contactLabelId = isOver ? newSeasonId : label.contactLabelId;
+    if (!isOver || !groups.has(contactLabelId)) groups.set(contactLabelId, { ...label, contactLabelId });
+  }
+  return [...groups.values()];
 }

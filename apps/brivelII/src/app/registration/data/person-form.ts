@@ -2,7 +2,7 @@ import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/f
 import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
 import { dateOfBirthValidator, mailValidators } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
-import { birthdayToDay, dayToBirthday } from '@common/members';
+import { birthdayToDay, dayToBirthday, readGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 
 /** What a form may ask of a person. A form that lacks one of these doesn't ask for it. */
@@ -103,10 +103,11 @@ export function toPerson(forms: PersonForm[], before: RegistrationPerson): Regis
 
 /** Shows a stored person in a form. What the form lacks is left out. */
 export function fillForm(form: PersonForm, person: Partial<RegistrationPerson>): void {
-  const { address, dateOfBirth, mobileNumber, countryId, ...plain } = person;
+  const { address, dateOfBirth, mobileNumber, countryId, gender, ...plain } = person;
   const known: Record<string, unknown> = {
     ...plain,
     ...address,
+    gender: readGender(gender),
     county: address?.state,
     dob: birthdayToDay(dateOfBirth),
     phone: mobileNumber,

@@ -18,17 +18,24 @@ export class ProvePersonService {
   private readonly users = inject(UserCheckService);
 
   /** With the account that they proved; nothing when they didn't. */
-  async prove(
-    person: RegistrationPerson,
+  async prove(person: RegistrationPerson, club: OpenClub): Promise<RegistrationPerson | undefined> {
+    if (!person.email && !person.mobileNumber) return person;
+    const found = await this.check(person, club);
+    if (!found?.userAccountId) return found && person;
+    return { ...person, userAccountId: found.userAccountId, userHash: found.userHash };
+  }
+
+  /** The account that is theirs, and whether it was found by their number; an empty answer for who has none. */
+  async check(
+    { mobileObj, email }: RegistrationPerson,
     { addressBookId }: OpenClub,
-  ): Promise<RegistrationPerson | undefined> {
-    const { mobileObj, email, mobileNumber } = person;
-    if (!email && !mobileNumber) return person;
+  ): Promise<{ userAccountId?: number; userHash?: string; by?: 'mobile' | 'email' } | undefined> {
     const inputs = { mobileNumberObj: mobileObj, email, addressBookId, sendSMS: true };
     const found = await this.modals.open(userCheck, inputs, stays);
-    if (found?.result === 'newUser') return person;
+    if (found?.result === 'newUser') return {};
     if (found?.result !== 'existingUser') return undefined;
-    return { ...person, userAccountId: found.userAccountId, userHash: found.userHash };
+    const { userAccountId, userHash, by } = found;
+    return { userAccountId, userHash, by };
   }
 
   /**

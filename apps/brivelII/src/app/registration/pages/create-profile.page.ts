@@ -1,20 +1,21 @@
 import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
+import { NgTemplateOutlet } from '@angular/common';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { type FormControl, FormGroup } from '@angular/forms';
+import type { FormControl } from '@angular/forms';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
-import { stays, userCheck } from '@app/sign-up/sign-up.screens';
-import { countries } from '@common/countries';
-import { ageOf, isAdult } from '@common/members';
-import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
-import type { OpenClub } from '@common/wire/registration';
+import { readGender } from '@common/members';
+import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -22,29 +23,26 @@ import { filter, map, startWith, switchMap } from 'rxjs';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { WearsClubDirective } from '../components/wears-club.directive';
 import { AfterRegistrationService } from '../data/after-registration.service';
-import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService, type ParentMessage } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
-import {
-  detailControls,
-  fillForm,
-  nameControls,
-  type PersonForm,
-  relationControl,
-  toPerson,
-} from '../data/person-form';
-import { ownContacts, ProvePersonService, unreached } from '../data/prove-person.service';
+import { JoiningSteps, type Kind } from '../data/joining-steps';
+import type { PersonForm } from '../data/person-form';
+import { ProvePersonService } from '../data/prove-person.service';
 import { guardianQuestion, privacyInfo } from '../registration.screens';
-
-type Kind = 'players' | 'guardians';
-type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
-
-const empty = () => new FormGroup({}) as PersonForm;
 
 /** Takes the details of everybody who joins a club together, and shows them once more before they are sent. */
 @Component({
   selector: 'app-create-profile',
-  imports: [ionic, ClubCrestComponent, PersonFieldsComponent, TranslatePipe, WearsClubDirective],
+  imports: [
+    ionic,
+    ClubCrestComponent,
+    NgTemplateOutlet,
+    PersonFieldsComponent,
+    PhonePipe,
+    TranslatePipe,
+    WearsClubDirective,
+  ],
   templateUrl: './create-profile.page.html',
   styleUrl: './create-profile.page.css',
 })
@@ -55,6 +53,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly people = inject(ProvePersonService);
@@ -67,35 +66,13 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private readonly fields = viewChild(PersonFieldsComponent);
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
+  protected readonly joining = signal<JoiningSteps | undefined>(undefined);
 
-  /** The person who registers, and their own details. */
-  protected readonly profileForm = signal(empty());
-  protected readonly myDetailsForm = signal(empty());
-  /** The second person: a child, or the guardian of a junior. */
-  protected readonly dependantDetailsForm = signal(empty());
-
-  protected readonly isGuardian = signal(false);
-  protected readonly isDependant = signal(false);
-  /** Who is in the club already adds somebody of their family: the one of both who is new. */
-  protected readonly adds = signal<Kind | undefined>(undefined);
-  /** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
-  protected readonly currentSlide = signal(0);
-  /** Who is changed, or added, from the last step. */
-  private readonly editing = signal<{ type: Kind; index: number } | undefined>(undefined);
-
-  protected readonly players = signal<RegistrationPerson[]>([]);
-  protected readonly guardians = signal<RegistrationPerson[]>([]);
-  private readonly proofs = new Map<string, Proof>();
-  /** Accounts of the person's own children, by name. */
-  private readonly knownChildren = new Map<string, number>();
   private readonly uuid = crypto.randomUUID();
   private saved = false;
 
-  private readonly shownForm = computed(
-    () => [this.profileForm(), this.myDetailsForm(), this.dependantDetailsForm()][this.currentSlide()],
-  );
   protected readonly isCurrentFormValid = toSignal(
-    toObservable(this.shownForm).pipe(
+    toObservable(computed(() => this.joining()?.shownForm())).pipe(
       switchMap((form) =>
         form
           ? form.statusChanges.pipe(
@@ -107,26 +84,20 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     ),
     { initialValue: false },
   );
-  protected readonly steps = computed(() => {
-    if (this.adds()) return [2, 3];
-    return this.isGuardian() || this.editing() ? [0, 1, 2, 3] : [0, 1, 3];
-  });
   protected readonly title = computed(() => {
-    const slide = this.currentSlide();
-    if (slide === 2 && this.adds() === 'guardians') return 'addRelative.guardianFor';
-    const second = this.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
+    const steps = this.joining();
+    const slide = steps?.currentSlide() ?? 0;
+    if (slide === 2 && steps?.adds() === 'guardians') return 'addRelative.guardianFor';
+    if (slide === 2 && steps?.isDependant() && steps.guardians().length) return 'clubRegPage4.title.more';
+    const second = steps?.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
     return `createProfilePage.header.${['titleSlide1', 'titleSlide2', second, 'titleSlide3'][slide]}`;
   });
   /** Who is changed from the last step. */
   protected readonly edited = computed(() => {
-    const editing = this.editing();
-    return (
-      editing && (editing.type === 'guardians' ? this.guardians() : this.players())[editing.index]?.firstName
-    );
+    const steps = this.joining();
+    const editing = steps?.editing();
+    return editing && steps?.[editing.type]()[editing.index]?.firstName;
   });
-  protected readonly needGuardians = computed(
-    () => !this.guardians().length && this.players().some((player) => !isAdult(ageOf(player.dateOfBirth))),
-  );
 
   protected readonly next = new Task(() => this.nextStep());
   protected readonly saving = new Task(() => this.confirm());
@@ -145,103 +116,77 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
       await this.navigation.navigateRoot(['/club/register', code]);
       return;
     }
-    this.registrationLabels.set(this.offered());
-    this.isGuardian.set(regObj.registered === 'other');
+    this.registrationLabels.set(this.clubRegService.offered());
+    const steps = new JoiningSteps(
+      club,
+      this.registrationLabels,
+      this.clubRegService.regGroup?.contactLabelId,
+      regObj,
+      () => this.clubRegService.newPerson(),
+      {
+        isGuardian: () => this.openGuardianModal(),
+        prove: (person) => this.people.check(person, club),
+        withOwnContact: (child) => this.people.withOwnContact(child),
+        knownChild: (names) => this.showDepAlert(names),
+        refuseTwice: (name) => {
+          throw new RequestError(this.language.text('clubRegPage5.twice', { name }));
+        },
+      },
+    );
+    const known = this.signedIn();
+    if (known) steps.prefill(known);
+    if (regObj.addRelative) steps.startFamily();
+    this.joining.set(steps);
     this.voucher.set(club);
-    this.profileForm.set(new FormGroup(nameControls(true)) as PersonForm);
-    this.myDetailsForm.set(this.detailsFor(this.isGuardian() ? 'guardian' : 'player'));
-    this.dependantDetailsForm.set(this.secondPerson('player'));
-    this.prefill();
-    if (regObj.addRelative) this.startFamily(regObj);
-  }
-
-  /** The family is known but for one of them. */
-  private startFamily({ addUser, players }: RegistrationObject): void {
-    this.adds.set(addUser ? 'guardians' : 'players');
-    this.players.set(players);
-    if (!addUser) this.keepRegistrant();
-    this.editUser(addUser ? 'guardians' : 'players', -1);
-  }
-
-  /** The team whose link was followed, or else the groups that are open to newcomers. */
-  private offered(): RegistrationLabel[] {
-    const { regGroup } = this.clubRegService;
-    return regGroup ? [regGroup] : (this.clubRegService.getClubData()?.registrationLabels ?? []);
-  }
-
-  private detailsFor(role: 'player' | 'guardian'): PersonForm {
-    const form = new FormGroup(
-      detailControls(
-        role,
-        !!this.voucher()?.registrationSettings?.postcodeRequired,
-        this.registrationLabels().length > 1,
-      ),
-    ) as PersonForm;
-    const country = countries.find(({ code }) => code === this.voucher()?.countryCode?.toUpperCase());
-    form.controls.countryId?.setValue(country?.id ?? null);
-    return form;
-  }
-
-  private secondPerson(role: 'player' | 'guardian'): PersonForm {
-    const names = nameControls(role === 'guardian');
-    return new FormGroup({ ...names, ...this.detailsFor(role).controls }) as PersonForm;
   }
 
   /** A member of another club has told all that before. */
-  private prefill(): void {
+  private signedIn(): Partial<RegistrationPerson> | undefined {
     const { userAccountId, userHash, address, ...user } = this.account.getCurrentUser();
-    if (!userAccountId) return;
+    if (!userAccountId) return undefined;
     const { address1 = '', address2 = '', city = '', state = '', postCode = '' } = address ?? {};
-    const known = {
+    return {
+      ...{ userAccountId, userHash },
       firstName: user.firstName,
       lastName: user.lastName,
       email: user.email,
       mobileNumber: user.mobiles?.[0]?.number ?? '',
-      gender: user.gender,
+      gender: readGender(user.gender),
       dateOfBirth: user.dob ?? '',
+      countryId: user.countryId,
       address: {
         ...{ ...this.clubRegService.newPerson().address, address1, address2, city, state, postCode },
         occupation: user.occupation ?? '',
       },
     };
-    fillForm(this.profileForm(), known);
-    fillForm(this.myDetailsForm(), known);
-    this.proofs.set(contactOf(this.person([this.profileForm()])), { userAccountId, userHash });
   }
 
   /** The browser's way back leads through the steps, too. */
   async canDeactivate(): Promise<boolean> {
-    if (this.router.currentNavigation()?.trigger !== 'popstate') return true;
-    if (this.isFirstStep()) return this.mayLeave();
-    this.stepBack();
+    const steps = this.joining();
+    if (!steps || this.saved || this.router.currentNavigation()?.trigger !== 'popstate') return true;
+    if (steps.isFirstStep()) return this.mayLeave(steps);
+    this.stepBack(steps);
     return false;
   }
 
   protected async back(): Promise<void> {
-    if (!this.isFirstStep()) return this.stepBack();
-    if (!(await this.mayLeave())) return;
+    const steps = this.joining();
+    if (steps && !steps.isFirstStep()) return this.stepBack(steps);
+    if (steps && !(await this.mayLeave(steps))) return;
     const { fromPath } = this.clubRegService.getRegObj() ?? {};
     await this.navigation.navigateBack(fromPath ?? ['/club/register', this.clubShortcode(), 'page1']);
   }
 
-  private isFirstStep(): boolean {
-    const slide = this.currentSlide();
-    if (!this.adds()) return slide === 0 && !this.editing();
-    return slide === 3 || this.players().length + this.guardians().length < 2;
+  private stepBack(steps: JoiningSteps): void {
+    steps.stepBack();
+    this.shown();
   }
 
-  private stepBack(): void {
-    const slide = this.currentSlide();
-    if (this.editing()) return this.show(3);
-    const before = this.steps()[this.steps().indexOf(slide) - 1] ?? 0;
-    if (before === 2) this.openSecond('players', 0);
-    this.show(before);
-  }
-
-  private async mayLeave(): Promise<boolean> {
-    const isWritten = this.currentSlide() === 3 || this.dependantDetailsForm().dirty;
+  private async mayLeave(steps: JoiningSteps): Promise<boolean> {
+    const isWritten = steps.currentSlide() === 3 || steps.dependantDetailsForm().dirty;
     return (
-      !this.adds() ||
+      !steps.adds() ||
       !isWritten ||
       this.alerts.confirm('addRelative.leave', 'addRelative.leaveText', 'addRelative.leaveYes')
     );
@@ -249,21 +194,23 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
 
   /** Only the forms of this page, and what they ask for. */
   private writeSample({ theForm, theControl = '', theString = '' }: ParentMessage): void {
+    const steps = this.joining();
+    if (!steps) return;
     const forms: Record<string, PersonForm> = {
-      profileForm: this.profileForm(),
-      myDetailsForm: this.myDetailsForm(),
-      dependantDetailsForm: this.dependantDetailsForm(),
+      profileForm: steps.profileForm(),
+      myDetailsForm: steps.myDetailsForm(),
+      dependantDetailsForm: steps.dependantDetailsForm(),
     };
     const form = theForm && Object.hasOwn(forms, theForm) ? forms[theForm] : undefined;
     const isAsked = form && Object.hasOwn(form.controls, theControl);
     if (isAsked) (form.get(theControl) as FormControl<unknown>).setValue(theString);
   }
 
-  private show(slide: number): void {
+  /** Another step is in front. */
+  private shown(): void {
+    const slide = this.joining()?.currentSlide();
     if (slide === 2) this.preview.regEventBehaviour.next('DependantDetails');
     if (slide === 3) this.preview.regEventBehaviour.next('ConfirmDetails');
-    if (slide === 3) this.editing.set(undefined);
-    this.currentSlide.set(slide);
     void this.content()?.scrollToTop();
   }
 
@@ -273,172 +220,118 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   }
 
   private async nextStep(): Promise<void> {
-    const slide = this.currentSlide();
-    if (slide === 0 && !(await this.checkUser(this.person([this.profileForm()])))) return;
-    if (slide === 0 && this.clubRegService.getRegObj()?.registered !== 'other' && !this.editing()) {
-      this.preview.regEventBehaviour.next('GuardianModal');
-      const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
-      if (!answer) return;
+    const steps = this.joining();
+    const before = steps?.currentSlide();
+    await steps?.next();
+    if (steps?.currentSlide() !== before) this.shown();
+  }
+
+  private async openGuardianModal(): Promise<boolean | undefined> {
+    this.preview.regEventBehaviour.next('GuardianModal');
+    const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
+    if (answer) {
       this.preview.regEventBehaviour.next(answer.isGuardian ? 'AdultDetails' : 'PlayerDetailsOver18');
-      this.setGuardian(answer.isGuardian);
     }
-    if (slide === 1) this.keepRegistrant();
-    if (slide === 2) {
-      const typed = this.person([this.dependantDetailsForm()]);
-      const userAccountId = this.isDependant() ? undefined : this.knownChildren.get(typed.fullName);
-      const person = this.isDependant() || userAccountId ? typed : await this.withOwnContact(typed);
-      if (!person) return;
-      if (!userAccountId && !(await this.checkUser(person))) return;
-      this.keepSecond({ ...person, userAccountId });
-    }
-    const toChild = slide === 1 && this.isGuardian() && !this.players().length;
-    this.show(slide === 0 ? 1 : toChild ? 2 : 3);
-    if (toChild) await this.showDepAlert();
+    return answer?.isGuardian;
   }
 
   /** A member's children are known to their other club. */
-  private async showDepAlert(): Promise<void> {
+  private async showDepAlert(names: string[]): Promise<Partial<RegistrationPerson> | undefined> {
     const user = this.account.getCurrentUser();
-    if (!user.userAccountId) return;
+    if (!user.userAccountId) return undefined;
     const { KnownChildrenService } = await import('../data/known-children.service');
-    const child = await this.injector.get(KnownChildrenService).choose(user);
-    if (!child) return;
-    const { firstName, lastName, email, gender, dob, mobiles } = child;
-    this.knownChildren.set(`${firstName} ${lastName}`, child.userAccountId);
-    const known = { firstName, lastName, email, gender, dateOfBirth: dob ?? '' };
-    fillForm(this.dependantDetailsForm(), { ...known, mobileNumber: mobiles[0]?.number ?? '' });
-  }
-
-  private setGuardian(isGuardian: boolean): void {
-    if (isGuardian === this.isGuardian()) return;
-    this.isGuardian.set(isGuardian);
-    if (isGuardian) this.clubRegService.extendRegObject({ registered: 'other' });
-    const before = this.person([this.myDetailsForm()]);
-    this.myDetailsForm.set(this.detailsFor(isGuardian ? 'guardian' : 'player'));
-    fillForm(this.myDetailsForm(), before);
-  }
-
-  private keepRegistrant(): void {
-    const registrant = this.person([this.profileForm(), this.myDetailsForm()]);
-    const kept = this.isGuardian() ? this.guardians : this.players;
-    kept.update((people) => [registrant, ...people.slice(1)]);
-  }
-
-  private keepSecond(person: RegistrationPerson): void {
-    const type: Kind = this.isDependant() ? 'guardians' : 'players';
-    const people = type === 'guardians' ? this.guardians : this.players;
-    const index = this.editing()?.index ?? 0;
-    people.update((known) => [...known.slice(0, index), person, ...known.slice(index + 1)]);
-  }
-
-  /** Parents give a child a number of the family, which must not make the child its owner. */
-  private async withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined> {
-    const key = contactOf(child);
-    const before = this.players()[this.editing()?.index ?? 0];
-    const settled = [unreached, this.person([this.profileForm()]), ...(before ? [before] : [])];
-    if (settled.some((person) => contactOf(person) === key)) return child;
-    return this.people.withOwnContact(child);
-  }
-
-  /** Whoever has an account already shows that it is theirs. */
-  private async checkUser(person: RegistrationPerson): Promise<boolean> {
-    const key = contactOf(person);
-    const registrant = contactOf(this.person([this.profileForm()]));
-    const isSecond = this.currentSlide() === 2;
-    if (key === contactOf(unreached) || (isSecond && key === registrant)) return true;
-    if (this.proofs.has(key)) return true;
-    const result = await this.modals.open(
-      userCheck,
-      {
-        mobileNumberObj: person.mobileObj,
-        email: person.email,
-        addressBookId: this.voucher()?.addressBookId ?? -1,
-        sendSMS: true,
-      },
-      stays,
-    );
-    if (!result || result.result === 'notValid') return false;
-    const isKnown = result.result === 'existingUser';
-    this.proofs.set(key, isKnown ? { userAccountId: result.userAccountId, userHash: result.userHash } : {});
-    return true;
-  }
-
-  private person(forms: PersonForm[]): RegistrationPerson {
-    const person = toPerson(forms, this.clubRegService.newPerson());
-    const labels = this.registrationLabels();
-    if (labels.length !== 1 || !forms.some(({ controls }) => controls.registrationLabelIds)) return person;
-    const only = labels[0]?.contactLabelId ?? 0;
-    return { ...person, registrationLabelIds: [only], registrationLabelId: only };
+    return this.injector.get(KnownChildrenService).choose(user, names);
   }
 
   /** `index` -1 adds somebody. */
-  protected editUser(type: Kind, index: number): void {
-    const isRegistrant = !this.adds() && index === 0 && (type === 'guardians') === this.isGuardian();
-    if (isRegistrant) return this.show(0);
-    const people = type === 'guardians' ? this.guardians() : this.players();
-    this.openSecond(type, index);
-    this.editing.set({ type, index: index < 0 ? people.length : index });
-    this.currentSlide.set(2);
-    void this.content()?.scrollToTop();
-  }
-
-  private openSecond(type: Kind, index: number): void {
-    this.isDependant.set(type === 'guardians');
-    const { controls } = this.secondPerson(type === 'guardians' ? 'guardian' : 'player');
-    // Else the guardian's own details tell it, which nobody is asked for here.
-    const asksRelation = type === 'players' && this.adds() === 'players';
-    const form = new FormGroup({ ...controls, ...(asksRelation && relationControl()) }) as PersonForm;
-    const known = (type === 'guardians' ? this.guardians() : this.players())[index];
-    if (known) fillForm(form, known);
-    this.dependantDetailsForm.set(form);
+  protected async editUser(type: Kind, index: number): Promise<void> {
+    const steps = this.joining();
+    steps?.editUser(type, index);
+    this.shown();
+    if (type === 'players' && index < 0) await steps?.offerChild();
   }
 
   protected addGuardian(): void {
-    this.editUser('guardians', -1);
+    void this.editUser('guardians', -1);
   }
 
-  protected remove(type: Kind, index: number): void {
-    const people = type === 'guardians' ? this.guardians : this.players;
-    people.update((known) => known.filter((_, place) => place !== index));
+  protected answers(player: RegistrationPerson): void {
+    this.joining()?.answers(player);
+    this.shown();
+  }
+
+  protected async remove(type: Kind, index: number, { firstName: name }: RegistrationPerson): Promise<void> {
+    const header = this.language.text('createProfilePage.removeAsk', { name });
+    if (await this.alerts.confirm(header, 'createProfilePage.removeText', 'createProfilePage.removeYes')) {
+      this.joining()?.remove(type, index);
+    }
   }
 
   protected async privacyInfo(): Promise<void> {
+    const steps = this.joining();
     await this.modals.open(privacyInfo, {
-      slide: this.currentSlide(),
-      isGuardian: this.isGuardian() || this.isDependant(),
-      isDependant: this.isDependant(),
+      slide: steps?.currentSlide() ?? 0,
+      isGuardian: !!steps?.isGuardian() || !!steps?.isDependant(),
+      isDependant: !!steps?.isDependant(),
       postcodeRequired: !!this.voucher()?.registrationSettings?.postcodeRequired,
     });
   }
 
-  private async confirm(): Promise<void> {
-    const club = this.voucher();
-    if (!club || this.saved) return;
-    const family = this.isGuardian()
-      ? [...this.guardians(), ...this.players()]
-      : [...this.players(), ...this.guardians()];
-    const [registrant] = family;
-    const own = ownContacts(family);
-    const proven = (people: RegistrationPerson[]) =>
-      people.map((person) => {
-        const key = contactOf(person);
-        // It proves who the registrant is, not a child who is reached by the same number.
-        const isShared = !!registrant && person !== registrant && key === contactOf(registrant);
-        return { ...own(person), ...(!isShared && this.proofs.get(key)) };
-      });
-    const players = proven(this.players());
-    const relationships = players.map(({ relationshipToPlayer = '' }) => relationshipToPlayer);
-    const guardians = proven(this.guardians()).map((guardian) =>
-      guardian.relationshipToPlayer ? guardian : { ...guardian, relationships },
+  protected about({
+    dateOfBirth,
+    gender,
+    relationshipToPlayer,
+    registrationLabelIds,
+  }: RegistrationPerson): string {
+    const groups = this.registrationLabels().filter((label) =>
+      registrationLabelIds.includes(label.contactLabelId),
     );
+    return [
+      relationshipToPlayer,
+      dateOfBirth,
+      gender && this.language.text(`clubRegPage3.gender.${gender}Text`),
+      ...groups.map(({ name }) => name),
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  }
+
+  private async confirm(): Promise<void> {
+    const [club, steps] = [this.voucher(), this.joining()];
+    if (!club || !steps || this.saved) return;
+    const { players, guardians } = steps.registration();
     this.clubRegService.extendRegObject({ players, guardians });
-    const reply = await this.entrance.save({ uuid: this.uuid, club: club.club, players, guardians });
+    const registered = this.clubRegService.getRegObj()?.registered;
+    const request = { uuid: this.uuid, club: club.club, registered, players, guardians };
+    const reply = await this.entrance.save(request).catch(async (error: unknown) => {
+      if (!(error instanceof GroupGoneError)) throw error;
+      await this.errorAssigningRegGroup(steps);
+      return undefined;
+    });
+    if (!reply) return;
     this.saved = true;
     await this.after.afterSaved(reply, club);
   }
-}
 
-/** People are told apart by how they are reached. */
-function contactOf({ email, mobileNumber }: Pick<RegistrationPerson, 'email' | 'mobileNumber'>): string {
-  return `${email} ${mobileNumber}`;
+  /** All that was entered stays, and they choose among the groups that there are now. */
+  private async errorAssigningRegGroup(steps: JoiningSteps): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'clubRegPage5.errorAssigningGroup',
+      message: 'clubRegPage5.errorAssigningGroupMsg',
+      backdropDismiss: false,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    const { fromPath } = this.clubRegService.getRegObj() ?? {};
+    if (fromPath) {
+      await this.navigation.navigateRoot(fromPath);
+      return;
+    }
+    this.clubRegService.regGroup = undefined;
+    await this.entrance.loadClub(this.clubShortcode());
+    this.registrationLabels.set(this.clubRegService.offered());
+    steps.beginAgain();
+    this.shown();
+  }
 }

@@ -96,7 +96,8 @@ export class JoinTeamPage implements ViewWillEnter {
       if (await this.injector.get(AskForPlaceService).ask(team)) return this.forget();
     }
     const { contactLabel, dravoVoucher } = team;
-    this.clubRegService.regGroup = contactLabel && { ...contactLabel, depthIndex: 0 };
-    await this.navigation.navigateForward(['/club/register', dravoVoucher.club]);
+    const { club } = dravoVoucher;
+    this.clubRegService.regGroup = contactLabel && { ...contactLabel, club, depthIndex: 0 };
+    await this.navigation.navigateForward(['/club/register', club]);
   }
 }

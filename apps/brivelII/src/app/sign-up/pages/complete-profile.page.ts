@@ -18,7 +18,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { birthdayToDay, dayToBirthday } from '@common/members';
+import { birthdayToDay, dayToBirthday, genders, readGender } from '@common/members';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
@@ -62,9 +62,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     return user?.userAccountId && user.addressBookId && this.club()?.dravoVoucherId ? user : undefined;
   });
   protected readonly genderOrSex = computed(() => this.club()?.registrationSettings?.genderOrSex ?? 'gender');
-  protected readonly genders = computed(() =>
-    this.genderOrSex() === 'sex' ? ['Female', 'Male'] : ['Female', 'Male', 'Other'],
-  );
+  protected readonly genders = computed(() => (this.genderOrSex() === 'sex' ? genders.slice(0, 2) : genders));
   protected readonly lastYear = new Date().getFullYear() - 2;
   protected readonly unableToSave = signal(false);
 
@@ -101,7 +99,10 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   /** What the person has changed stays, whatever comes in meanwhile. */
   private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
     const { controls } = this.form;
-    const known = { email, gender, fullName: `${firstName} ${lastName}`.trim(), dob: birthdayToDay(dob) };
+    const known = {
+      ...{ email, gender: readGender(gender), dob: birthdayToDay(dob) },
+      fullName: `${firstName} ${lastName}`.trim(),
+    };
     for (const [name, value] of Object.entries(known)) {
       const control = controls[name as keyof typeof known];
       if (control.pristine) control.setValue(value);

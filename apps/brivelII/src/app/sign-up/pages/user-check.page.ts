@@ -39,6 +39,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   readonly sendSMS = input(true);
 
   protected readonly unreachable = signal(false);
+  private by?: 'mobile' | 'email';
 
   constructor() {
     super();
@@ -49,6 +50,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
     try {
       const found = await this.users.find({ mobileNumber, email: this.email() });
       if (!found.userAccountId) return await this.close({ result: 'newUser' });
+      this.by = found.by;
       if (found.by === 'mobile' && this.sendSMS()) {
         const sent = await this.mobiles.requestCode(mobileNumber ?? '');
         if (sent) return await this.doMobileVerification(sent.clientShouldSMS, sent.codeLength);
@@ -92,7 +94,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   private async cleanUp(proof: CodeProof | NotValid | undefined): Promise<void> {
     if (!proof || 'result' in proof) return this.close(notValid);
     const { userAccountId, userHash } = proof;
-    await this.close({ result: 'existingUser', userAccountId, userHash });
+    await this.close({ result: 'existingUser', by: this.by, userAccountId, userHash });
   }
 
   protected async cancelTryAgain(): Promise<void> {

@@ -1,0 +1,166 @@
+import { readPhone } from '@app/shared/data/phone-value';
+import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
+import { expect, it, vi } from 'vitest';
+import { type JoiningQuestions, JoiningSteps } from './joining-steps';
+import type { PersonForm } from './person-form';
+
+const [otters, seniors] = [
+  { contactLabelId: 7, name: 'Under 12 Otters', depthIndex: 0 },
+  { contactLabelId: 8, name: 'Seniors', depthIndex: 0 },
+];
+const nobody = { address: { addressBookId: 1 } } as RegistrationPerson;
+const year = new Date().getFullYear();
+const [child, adult] = [`${year - 11}-3-7`, `${year - 40}-3-7`];
+
+function begin({
+  registered = 'other' as 'other' | 'myself',
+  labels = [otters, seniors] as RegistrationLabel[],
+  ...answers
+}: Partial<JoiningQuestions> & { registered?: 'other' | 'myself'; labels?: RegistrationLabel[] } = {}) {
+  const ask = {
+    isGuardian: vi.fn(async () => false),
+    prove: vi.fn<JoiningQuestions['prove']>(async () => ({})),
+    withOwnContact: vi.fn(async (person: RegistrationPerson) => person),
+    knownChild: async () => undefined,
+    refuseTwice: (name: string) => {
+      throw new Error(name);
+    },
+    ...answers,
+  };
+  const club = { countryCode: 'gb' } as OpenClub;
+  const regObj = { registered, players: [], guardians: [], playerGuardianIndex: 0 };
+  const steps = new JoiningSteps(
+    club,
+    () => labels,
+    undefined,
+    regObj,
+    () => nobody,
+    ask,
+  );
+  return { steps, ask };
+}
+
+/** What a person types into the step in front of them. */
+async function type(steps: JoiningSteps, typed: Record<string, unknown>): Promise<void> {
+  const form = steps.shownForm() as PersonForm;
+  const phone = typeof typed['phone'] === 'string' ? readPhone(typed['phone'], 'GB') : null;
+  form.patchValue({ lastName: 'Ruiz', ...typed, phone });
+  form.markAsDirty();
+  await steps.next();
+}
+
+const email = 'family@people.example';
+const names = (people: RegistrationPerson[]) => people.map(({ firstName }) => firstName);
+const reached = (people: RegistrationPerson[]) =>
+  people.map((person) => [person.firstName, person.email, person.mobileNumber]);
+
+it('takes a family of four with one address between them, who go back and change their mind', async () => {
+  const { steps } = begin();
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { relationshipToPlayer: 'Mother' });
+  await type(steps, { firstName: 'Leo', email, dob: child, registrationLabelIds: [7] });
+  expect(steps.currentSlide()).toBe(3);
+  for (const slide of [2, 1, 0]) {
+    steps.stepBack();
+    expect(steps.currentSlide()).toBe(slide);
+  }
+  await type(steps, { email });
+  await steps.next();
+  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
+
+  steps.editUser('players', -1);
+  await type(steps, { firstName: 'Mia', email, dob: child, registrationLabelIds: [8] });
+  steps.editUser('players', -1);
+  await type(steps, { firstName: 'Neighbour', email, dob: child, registrationLabelIds: [8] });
+  steps.remove('players', 2);
+  steps.editUser('guardians', -1);
+  await type(steps, { firstName: 'Joe', email, phone: '07700 900123', relationshipToPlayer: 'Father' });
+
+  const { players, guardians } = steps.registration();
+  expect(reached([...guardians, ...players])).toEqual([
+    ['Ana', email, ''],
+    ['Joe', '', '+447700900123'],
+    ['Leo', '', ''],
+    ['Mia', '', ''],
+  ]);
+  expect(players.map(({ registrationLabelIds }) => registrationLabelIds)).toEqual([[7], [8]]);
+  expect(steps.reached(steps.players()[0]!)).toEqual({ own: [], through: 'Ana' });
+  expect([steps.mayRemove('guardians', 0), steps.mayRemove('guardians', 1)]).toEqual([false, true]);
+});
+
+it('leaves a mother the address by which her child began, and the account that belongs to it', async () => {
+  const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers' };
+  const { steps, ask } = begin({
+    registered: 'myself',
+    prove: vi.fn(async (person: RegistrationPerson) => (person.email ? hers : {})),
+  });
+  await type(steps, { firstName: 'Leo', email });
+  await type(steps, { dob: child, registrationLabelIds: [7] });
+  expect(steps.needGuardians()).toBe(true);
+  steps.editUser('guardians', -1);
+  await type(steps, { firstName: 'Ana', email, phone: '07700 900123', relationshipToPlayer: 'Mother' });
+  expect(steps.needGuardians()).toBe(false);
+
+  // What was proven once is not asked for again.
+  expect(ask.prove).toHaveBeenCalledTimes(1);
+  const { players, guardians } = steps.registration();
+  expect(reached([...players, ...guardians])).toEqual([
+    ['Leo', '', ''],
+    ['Ana', email, '+447700900123'],
+  ]);
+  expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([undefined, 5]);
+});
+
+it('asks whether somebody is a guardian once, and never while they are changed', async () => {
+  const { steps, ask } = begin({ registered: 'myself' });
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { dob: adult, registrationLabelIds: [8] });
+  steps.editUser('players', 0);
+  await type(steps, { firstName: 'Anna' });
+  expect(ask.isGuardian).toHaveBeenCalledTimes(1);
+  steps.stepBack();
+  steps.stepBack();
+  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Ana']);
+});
+
+it('lets a parent who plays answer for a child who plays', async () => {
+  const { steps } = begin({ registered: 'myself' });
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { dob: adult, registrationLabelIds: [8] });
+  expect(steps.needGuardians()).toBe(false);
+  steps.editUser('players', -1);
+  await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
+  expect(names(steps.couldAnswer())).toEqual(['Ana']);
+  steps.answers(steps.couldAnswer()[0]!);
+  await type(steps, { phone: '07700 900123', relationshipToPlayer: 'Mother' });
+
+  const { players, guardians } = steps.registration();
+  expect(guardians.map(({ plays }) => plays)).toEqual([0]);
+  expect(reached(players)).toEqual([
+    ['Ana', email, '+447700900123'],
+    ['Leo', '', ''],
+  ]);
+});
+
+it('wants a guardian of adults, too, where a group asks for one, and another choice when a group is gone', async () => {
+  const labels = [{ ...seniors, requiresGuardian: true }, otters] as RegistrationLabel[];
+  const { steps } = begin({ registered: 'myself', labels });
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { dob: adult, registrationLabelIds: [8] });
+  expect(steps.needGuardianFromGroup() && steps.needGuardians()).toBe(true);
+
+  const before = begin({ registered: 'myself', labels: [otters, { ...seniors, contactLabelId: 9 }] }).steps;
+  before.players.set(steps.players());
+  expect(names(before.unplaced())).toEqual(['Ana']);
+});
+
+it('refuses whoever is entered twice', async () => {
+  const { steps } = begin();
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { relationshipToPlayer: 'Mother' });
+  await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
+  steps.editUser('players', -1);
+  await expect(type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [8] })).rejects.toThrow(
+    'Leo',
+  );
+});

@@ -1,0 +1,467 @@
+import { computed, signal } from '@angular/core';
+import { FormGroup } from '@angular/forms';
+import { countries } from '@common/countries';
+import { ageOf, isAdult } from '@common/members';
+import type {
+  OpenClub,
+  RegistrationLabel,
+  RegistrationObject,
+  RegistrationPerson,
+} from '@common/wire/registration';
+import {
+  detailControls,
+  fillForm,
+  nameControls,
+  type PersonForm,
+  relationControl,
+  toPerson,
+} from './person-form';
+import { containsDuplicates } from './prove-person.service';
+
+export type Kind = 'players' | 'guardians';
+type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
+type Contact = 'mobileNumber' | 'email';
+
+/** What a person is asked over the steps. Each answers with nothing when they turned back. */
+export interface JoiningQuestions {
+  isGuardian(): Promise<boolean | undefined>;
+  /** Whoever has an account already shows that it is theirs, and tells by what it was found. */
+  prove(person: RegistrationPerson): Promise<(Proof & { by?: 'mobile' | 'email' }) | undefined>;
+  /** Parents give a child a number of the family, which must not make the child its owner. */
+  withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined>;
+  /** One of the children whom the person's other club knows. */
+  knownChild(names: string[]): Promise<Partial<RegistrationPerson> | undefined>;
+  /** Says who is entered already. */
+  refuseTwice(name: string): never;
+}
+
+/** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
+export type Slide = 0 | 1 | 2 | 3;
+
+const empty = () => new FormGroup({}) as PersonForm;
+const contacts: Contact[] = ['mobileNumber', 'email'];
+
+/**
+ * The way of a family into a club: who registers tells of themselves first, then of a child, or of whoever answers for
+ * them, and at the end sees everybody, to change, add and take out.
+ */
+export class JoiningSteps {
+  /** The person who registers, and their own details. */
+  readonly profileForm = signal(empty());
+  readonly myDetailsForm = signal(empty());
+  /** The second person: a child, or the guardian of a junior. */
+  readonly dependantDetailsForm = signal(empty());
+
+  readonly isGuardian = signal(false);
+  readonly isDependant = signal(false);
+  /** Who is in the club already adds somebody of their family: the one of both who is new. */
+  readonly adds = signal<Kind | undefined>(undefined);
+  readonly currentSlide = signal<Slide>(0);
+  /** Who is changed, or added, from the last step. */
+  readonly editing = signal<{ type: Kind; index: number } | undefined>(undefined);
+  readonly players = signal<RegistrationPerson[]>([]);
+  readonly guardians = signal<RegistrationPerson[]>([]);
+
+  /** By number and address: whose account it is, or that nobody has one. */
+  private readonly proofs = new Map<string, Proof>();
+  /** Accounts of the person's own children, by name. */
+  private readonly knownChildren = new Map<string, number>();
+
+  readonly shownForm = computed(
+    () => [this.profileForm(), this.myDetailsForm(), this.dependantDetailsForm()][this.currentSlide()],
+  );
+  readonly steps = computed((): Slide[] => {
+    const editing = this.editing();
+    if (this.adds()) return [2, 3];
+    if (editing) return this.isRegistrant(editing) ? [0, 1, 3] : [2, 3];
+    return this.isGuardian() ? [0, 1, 2, 3] : [0, 1, 3];
+  });
+  readonly needGuardianFromGroup = computed(() => {
+    const strict = new Set(
+      this.labels().flatMap((label) => (label.requiresGuardian ? label.contactLabelId : [])),
+    );
+    return this.players().some(({ registrationLabelIds }) =>
+      registrationLabelIds.some((id) => strict.has(id)),
+    );
+  });
+  readonly needGuardians = computed(
+    () => !this.guardians().length && (this.needGuardianFromGroup() || this.players().some(isJunior)),
+  );
+  /** Adults who play may answer for the others. */
+  readonly couldAnswer = computed(() =>
+    this.adds() || !this.needGuardians()
+      ? []
+      : this.players().filter((player) => !isJunior(player) && this.players().length > 1),
+  );
+  /** Who still has to choose where in the club they want to go. */
+  readonly unplaced = computed(() => {
+    const offered = new Set(this.labels().map(({ contactLabelId }) => contactLabelId));
+    return this.adds() === 'guardians' || !offered.size
+      ? []
+      : this.players().filter(
+          ({ registrationLabelIds: ids }) => !ids.length || ids.some((id) => !offered.has(id)),
+        );
+  });
+
+  constructor(
+    private readonly club: OpenClub,
+    /** The groups that are open to newcomers. */
+    readonly labels: () => RegistrationLabel[],
+    /** The one whose link was followed. */
+    private readonly preferred: number | undefined,
+    private readonly regObj: RegistrationObject,
+    private readonly newPerson: () => RegistrationPerson,
+    private readonly ask: JoiningQuestions,
+  ) {
+    this.isGuardian.set(regObj.registered === 'other');
+    this.profileForm.set(new FormGroup(nameControls(true)) as PersonForm);
+    this.myDetailsForm.set(this.detailsFor(this.isGuardian() ? 'guardian' : 'player'));
+    this.dependantDetailsForm.set(this.secondPerson('player'));
+  }
+
+  /** Who is signed in has told all that to another club before. */
+  prefill(known: Partial<RegistrationPerson>): void {
+    fillForm(this.profileForm(), known);
+    fillForm(this.myDetailsForm(), known);
+    const { email, mobileNumber } = this.person([this.profileForm()]);
+    const { userAccountId, userHash } = known;
+    for (const contact of [email, mobileNumber])
+      if (contact) this.proofs.set(contact, { userAccountId, userHash });
+  }
+
+  /** The family is known but for one of them. */
+  startFamily(): void {
+    const { addUser, players } = this.regObj;
+    this.adds.set(addUser ? 'guardians' : 'players');
+    this.players.set(players);
+    if (!addUser) this.keepRegistrant();
+    this.editUser(addUser ? 'guardians' : 'players', -1);
+  }
+
+  isFirstStep(): boolean {
+    const slide = this.currentSlide();
+    if (!this.adds()) return slide === 0 && !this.editing();
+    return slide === 3 || this.players().length + this.guardians().length < 2;
+  }
+
+  stepBack(): void {
+    const slide = this.currentSlide();
+    const before = this.steps()[this.steps().indexOf(slide) - 1];
+    if (this.editing() && before === undefined) return this.cancel();
+    if (before === 2) this.openSecond('players', 0);
+    this.currentSlide.set(before ?? 0);
+  }
+
+  async next(): Promise<void> {
+    const slide = this.currentSlide();
+    if (slide === 0) return this.afterName();
+    if (slide === 1) return this.afterDetails();
+    if (slide === 2) return this.afterSecond();
+  }
+
+  private async afterName(): Promise<void> {
+    const registrant = this.person([this.profileForm()]);
+    const others = this.editing() ? this.family().filter((_, place) => place > 0) : [];
+    if (!(await this.checkUser(registrant, others))) return;
+    if (this.regObj.registered !== 'other' && !this.editing()) {
+      const isGuardian = await this.ask.isGuardian();
+      if (isGuardian === undefined) return;
+      this.setGuardian(isGuardian);
+    }
+    this.currentSlide.set(1);
+  }
+
+  private async afterDetails(): Promise<void> {
+    this.keepRegistrant();
+    const isBegun = this.dependantDetailsForm().dirty;
+    const isNext = this.isGuardian() && !this.editing() && (isBegun || !this.players().length);
+    if (!isNext) return this.summary();
+    this.isDependant.set(false);
+    this.currentSlide.set(2);
+    if (!isBegun) await this.offerChild();
+  }
+
+  private async afterSecond(): Promise<void> {
+    const typed = this.person([this.dependantDetailsForm()]);
+    const type: Kind = this.isDependant() ? 'guardians' : 'players';
+    const index = this.editing()?.index ?? 0;
+    const before = this[type]()[index];
+    const others = this.family().filter((person) => person !== before);
+    const sameKind = this[type]().filter((person) => person !== before);
+    const isTwice =
+      type === 'players'
+        ? containsDuplicates([...sameKind, typed]) >= 0
+        : sameKind.some((other) => isSame(other, typed));
+    if (isTwice) this.ask.refuseTwice(typed.fullName);
+    if (type === 'guardians') this.completePlayer(typed);
+
+    const userAccountId = type === 'players' ? this.knownChildren.get(typed.fullName) : undefined;
+    const person = type === 'guardians' || userAccountId ? typed : await this.withOwnContact(typed, others);
+    if (!person) return;
+    if (!userAccountId && !(await this.checkUser(person, others))) return;
+    const kept = userAccountId ? { ...person, userAccountId } : person;
+    this[type].update((known) => [...known.slice(0, index), kept, ...known.slice(index + 1)]);
+    this.summary();
+  }
+
+  /** Who plays and answers for others, too, told more of themselves the second time. */
+  private completePlayer(guardian: RegistrationPerson): void {
+    this.players.update((players) =>
+      players.map((player) => {
+        if (isJunior(player) || !isSame(player, guardian)) return player;
+        const { email, mobileNumber, mobileObj } = guardian;
+        return {
+          ...player,
+          ...(!player.email && { email }),
+          ...(!player.mobileNumber && { mobileNumber, mobileObj }),
+        };
+      }),
+    );
+  }
+
+  /** A parent who is a member elsewhere needn't type what that club knows of their children. */
+  async offerChild(): Promise<void> {
+    if (this.adds()) return;
+    const names = this.players().map(({ firstName }) => firstName);
+    const child = await this.ask.knownChild(names);
+    if (!child) return;
+    this.knownChildren.set(`${child.firstName} ${child.lastName}`, child.userAccountId ?? 0);
+    fillForm(this.dependantDetailsForm(), child);
+  }
+
+  /** Their answer can change as long as nobody else is entered. */
+  private setGuardian(isGuardian: boolean): void {
+    if (isGuardian) this.regObj.registered = 'other';
+    if (isGuardian === this.isGuardian()) return;
+    const before = this.person([this.myDetailsForm()]);
+    this.isGuardian.set(isGuardian);
+    this.players.set([]);
+    this.guardians.set([]);
+    this.myDetailsForm.set(this.detailsFor(isGuardian ? 'guardian' : 'player'));
+    fillForm(this.myDetailsForm(), before);
+  }
+
+  private keepRegistrant(): void {
+    const registrant = this.person([this.profileForm(), this.myDetailsForm()]);
+    const kept = this.isGuardian() ? this.guardians : this.players;
+    kept.update((people) => [registrant, ...people.slice(1)]);
+  }
+
+  private summary(): void {
+    this.editing.set(undefined);
+    this.dependantDetailsForm().markAsPristine();
+    this.currentSlide.set(3);
+  }
+
+  /** What was changed is as before. */
+  private cancel(): void {
+    const editing = this.editing();
+    if (editing && this.isRegistrant(editing)) this.showRegistrant();
+    this.summary();
+  }
+
+  /** `index` -1 adds somebody. */
+  editUser(type: Kind, index: number): void {
+    const editing = { type, index: index < 0 ? this[type]().length : index };
+    this.editing.set(editing);
+    if (this.isRegistrant(editing)) {
+      this.showRegistrant();
+      this.currentSlide.set(0);
+      return;
+    }
+    this.openSecond(type, index);
+    this.currentSlide.set(2);
+  }
+
+  /** An adult of the registration who answers for the others only says how they are related. */
+  answers(player: RegistrationPerson): void {
+    this.editUser('guardians', -1);
+    fillForm(this.dependantDetailsForm(), player);
+  }
+
+  /** Whom the club knows already stays as they are. */
+  mayEdit(type: Kind, index: number): boolean {
+    const adds = this.adds();
+    if (adds === 'guardians') return type === 'guardians';
+    return adds !== 'players' || type === 'players' || index > 0;
+  }
+
+  mayRemove(type: Kind, index: number): boolean {
+    return this.mayEdit(type, index) && !this.isRegistrant({ type, index });
+  }
+
+  remove(type: Kind, index: number): void {
+    this[type].update((known) => known.filter((_, place) => place !== index));
+  }
+
+  private isRegistrant({ type, index }: { type: Kind; index: number }): boolean {
+    return !this.adds() && index === 0 && (type === 'guardians') === this.isGuardian();
+  }
+
+  private showRegistrant(): void {
+    const [registrant] = this.family();
+    const [name, details] = [
+      new FormGroup(nameControls(true)) as PersonForm,
+      this.detailsFor(this.isGuardian() ? 'guardian' : 'player'),
+    ];
+    if (registrant) for (const form of [name, details]) this.fill(form, registrant);
+    this.profileForm.set(name);
+    this.myDetailsForm.set(details);
+  }
+
+  private openSecond(type: Kind, index: number): void {
+    this.isDependant.set(type === 'guardians');
+    const { controls } = this.secondPerson(type === 'guardians' ? 'guardian' : 'player');
+    // Else the guardian's own details tell it, which nobody is asked for here.
+    const asksRelation = type === 'players' && this.adds() === 'players';
+    const form = new FormGroup({ ...controls, ...(asksRelation && relationControl()) }) as PersonForm;
+    const known = this[type]()[index];
+    const [first] = this.players();
+    if (known) this.fill(form, known);
+    else if (type === 'guardians' && first?.countryId) form.controls.countryId?.setValue(first.countryId);
+    this.dependantDetailsForm.set(form);
+  }
+
+  private detailsFor(role: 'player' | 'guardian'): PersonForm {
+    const { registrationSettings, countryCode } = this.club;
+    const form = new FormGroup(
+      detailControls(role, !!registrationSettings?.postcodeRequired, this.labels().length > 1),
+    ) as PersonForm;
+    const country = countries.find(({ code }) => code === countryCode?.toUpperCase());
+    form.controls.countryId?.setValue(country?.id ?? null);
+    // Who followed a team's link wants to go there, and may choose another for the next child.
+    if (this.preferred) form.controls.registrationLabelIds?.setValue([this.preferred]);
+    return form;
+  }
+
+  /** Groups that have gone meanwhile are chosen anew. */
+  private fill(form: PersonForm, person: RegistrationPerson): void {
+    const offered = new Set(this.labels().map(({ contactLabelId }) => contactLabelId));
+    fillForm(form, person);
+    form.controls.registrationLabelIds?.setValue(person.registrationLabelIds.filter((id) => offered.has(id)));
+  }
+
+  private secondPerson(role: 'player' | 'guardian'): PersonForm {
+    const isGuardian = role === 'guardian';
+    const names = nameControls(isGuardian, isGuardian);
+    return new FormGroup({ ...names, ...this.detailsFor(role).controls }) as PersonForm;
+  }
+
+  private person(forms: PersonForm[]): RegistrationPerson {
+    const person = toPerson(forms, this.newPerson());
+    const [only, ...more] = this.labels();
+    if (!only || more.length || !forms.some(({ controls }) => controls.registrationLabelIds)) return person;
+    const { contactLabelId } = only;
+    return { ...person, registrationLabelIds: [contactLabelId], registrationLabelId: contactLabelId };
+  }
+
+  private async withOwnContact(
+    child: RegistrationPerson,
+    others: RegistrationPerson[],
+  ): Promise<RegistrationPerson | undefined> {
+    const before = this.players()[this.editing()?.index ?? 0];
+    const isSettled = (name: Contact) =>
+      !child[name] || child[name] === before?.[name] || others.some((other) => other[name] === child[name]);
+    return contacts.every(isSettled) ? child : this.ask.withOwnContact(child);
+  }
+
+  /** Nobody proves what another of the family has proven. */
+  private async checkUser(person: RegistrationPerson, others: RegistrationPerson[]): Promise<boolean> {
+    const { mobileNumber, email } = person;
+    if (this.proofs.get(mobileNumber)?.userAccountId || this.proofs.get(email)?.userAccountId) return true;
+    const isOpen = (name: Contact) =>
+      !!person[name] &&
+      !this.proofs.has(person[name]) &&
+      !others.some((other) => other[name] === person[name]);
+    const asked = {
+      ...person,
+      ...(!isOpen('email') && { email: '' }),
+      ...(!isOpen('mobileNumber') && { mobileNumber: '', mobileObj: {} }),
+    };
+    if (!asked.email && !asked.mobileNumber) return true;
+    const proof = await this.ask.prove(asked);
+    if (!proof) return false;
+    const { by, userAccountId, userHash } = proof;
+    // A number is looked up first, and nothing is known of the address once it is found.
+    if (asked.mobileNumber) this.proofs.set(mobileNumber, by === 'email' ? {} : { userAccountId, userHash });
+    if (asked.email && by !== 'mobile') this.proofs.set(email, { userAccountId, userHash });
+    return true;
+  }
+
+  /** Everybody, whoever registers first. */
+  private family(): RegistrationPerson[] {
+    return this.isGuardian()
+      ? [...this.guardians(), ...this.players()]
+      : [...this.players(), ...this.guardians()];
+  }
+
+  /** A family shares numbers and addresses. Each belongs to one of them, and rather to who answers for the others. */
+  private owner(name: Contact, value: string): RegistrationPerson | undefined {
+    if (!value) return undefined;
+    const [registrant] = this.family();
+    const first =
+      registrant && !(this.players().includes(registrant) && isJunior(registrant)) ? [registrant] : [];
+    const grownUp = this.players().filter((player) => !isJunior(player));
+    return [...first, ...this.guardians(), ...grownUp, ...this.players()].find(
+      (person) => person[name] === value,
+    );
+  }
+
+  /** By what somebody is reached who shares nothing of it, or else through whom. */
+  reached(person: RegistrationPerson): { own: string[]; through?: string } {
+    const own: string[] = [];
+    let through: string | undefined;
+    for (const name of contacts) {
+      const owner = this.owner(name, person[name]);
+      if (owner && (owner === person || isSame(owner, person))) own.push(person[name]);
+      else through ??= owner?.firstName;
+    }
+    return own.length ? { own } : { own, through };
+  }
+
+  /** As it is sent: with what each of them has proven, and nothing of another's. */
+  registration(): Record<Kind, RegistrationPerson[]> {
+    const [players, guardians] = [this.players(), this.guardians()];
+    const keep = (person: RegistrationPerson): RegistrationPerson => {
+      const isOwn = (name: Contact) => this.owner(name, person[name]) === person;
+      const proof = contacts
+        .map((name) => (isOwn(name) ? this.proofs.get(person[name]) : undefined))
+        .find((known) => known?.userAccountId);
+      return {
+        ...person,
+        ...(!isOwn('email') && { email: '' }),
+        ...(!isOwn('mobileNumber') && { mobileNumber: '', mobileObj: {} }),
+        ...proof,
+      };
+    };
+    const relationships = players.map(({ relationshipToPlayer = '' }) => relationshipToPlayer);
+    return {
+      players: players.map(keep),
+      guardians: guardians.map((guardian) => {
+        const plays = players.findIndex((player) => !isJunior(player) && isSame(player, guardian));
+        return {
+          ...keep(guardian),
+          ...(plays >= 0 && { plays }),
+          ...(!guardian.relationshipToPlayer && { relationships }),
+        };
+      }),
+    };
+  }
+
+  /** The club's groups are others now. */
+  beginAgain(): void {
+    this.editing.set(undefined);
+    this.showRegistrant();
+    this.currentSlide.set(0);
+  }
+}
+
+const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
+
+/** Somebody who is entered in both places, by their name and a number or an address. */
+function isSame(one: RegistrationPerson, other: RegistrationPerson): boolean {
+  const name = ({ fullName }: RegistrationPerson) => fullName.trim().toLowerCase();
+  return (
+    name(one) === name(other) && contacts.some((contact) => one[contact] && one[contact] === other[contact])
+  );
+}
