@@ -277,3 +277,18 @@ it('lets who was asked onto a team by its manager join it, alone or with their f
   await expect(join(id('Laila Haddad'), asked)).resolves.toBeTruthy();
   await expect(join(noor, asked)).resolves.toMatchObject({ addressLabel: { contactLabelId: team } });
 });
+
+it('leaves every club somebody who can set it up', async () => {
+  const { ask, id, world } = setUp();
+  const limit = async (name: string) => {
+    const { addressId } = world.membership('saltmarsh', id(name))!;
+    const clubAccesses = { roleRef: 'treasurer', access: { isTreasurer: true, noClubAdmin: true } } as const;
+    const member = { addressId, addressBookId: 101, targetUserAccountId: id(name) };
+    return ask(administrator, 'updateProfile', { ...member, updateFields: { address: { clubAccesses } } });
+  };
+  await ask(administrator, 'clubAdmin', { targetUserAccountId: id('Wren Ito'), action: 'add' });
+  await limit('Wren Ito');
+  await expect(limit(administrator)).rejects.toThrow('needs an administrator');
+  const own = { targetUserAccountId: id(administrator), action: 'remove' } as const;
+  await expect(ask(administrator, 'clubAdmin', own)).rejects.toThrow('needs an administrator');
+});

@@ -320,9 +320,11 @@ function invite({ clubRecord, user, world }: Session, { email, mobiles }: Accoun
   return !!(email || mobile);
 }
 
+/** Nobody else could set the club up, or give that right to anybody. */
 function isLastAdministrator({ world, club }: Session, userAccountId: number): boolean {
-  const administrators = world.members(club).filter(({ administrator }) => administrator);
-  return administrators.length === 1 && administrators[0]?.userAccountId === userAccountId;
+  const contacts = new Contacts(world, club);
+  const full = world.members(club).filter((member) => setsUpClub(contacts.contact(member)));
+  return full.length === 1 && full[0]?.userAccountId === userAccountId;
 }
 
 const profileFields = ['firstName', 'lastName', 'email', 'gender', 'dob', 'occupation'] as const;
@@ -442,6 +444,9 @@ function changeAddress(
     delete allowed.clubAccesses;
     delete allowed.isWebmaster;
   }
+  const isLimited = !!allowed.clubAccesses?.access?.noClubAdmin;
+  const last = isLimited && isLastAdministrator(session, before.userAccountId);
+  insist(!last, 'A club needs an administrator. Make somebody else one first.');
   // Anybody may pay for themselves and their children, and stop it.
   const payerId = address.autoPayerId;
   const paysSelf =

@@ -26,6 +26,12 @@ it('makes a record of rights that says no more than what was chosen', () => {
   }
 });
 
+it('takes the founder of a club, who is its treasurer as well, for a full administrator', () => {
+  const founder: ClubAccesses = { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } };
+  expect(choiceOf(founder, true).specialRole).toBe('brivelAdmin');
+  expect(choiceOf(founder, false).specialRole).toBe('treasurer');
+});
+
 it('explains the tools for people to who has few others', () => {
   const opens = (user: Partial<CurrentUser>) => opensPeople(rightsOf(user, []));
   const officer = (specialRole: 'safeGuarding' | 'treasurer') => ({

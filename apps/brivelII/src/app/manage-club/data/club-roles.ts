@@ -86,7 +86,8 @@ export function choiceOf(
 ): Omit<RoleChoice, 'manages'> {
   return {
     title,
-    specialRole: roleRef || (isAdministrator ? 'brivelAdmin' : undefined),
+    // Who founded the club is called its treasurer, too, but may do everything.
+    specialRole: isAdministrator && !access.noClubAdmin ? 'brivelAdmin' : roleRef || undefined,
     fixtureRole: access.clubFixturesReadOnly
       ? 'readOnlyFixtures'
       : access.clubFixtures

@@ -6,13 +6,16 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { fullName } from '@common/members';
+import { setsUpClub } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { accessesOf, type RoleChoice, specialRoles } from './club-roles';
 
 /** Gives members posts in the club, with the rights that belong to them. */
 @Injectable({ providedIn: 'root' })
 export class SpecialRolesService {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
@@ -31,11 +34,14 @@ export class SpecialRolesService {
       await this.toasts.presentToast('clubTools.roles.wrong');
       return undefined;
     }
-    const makesAdmin = specialRoles.find(({ ref }) => ref === choice.specialRole)?.makesAdmin;
+    const role = specialRoles.find(({ ref }) => ref === choice.specialRole);
+    const makesAdmin = role?.makesAdmin;
     const changes = makesAdmin !== undefined && makesAdmin !== !!contact.voucherAdministrator;
     if (changes && !(await (makesAdmin ? this.makeAdmin(contact, choice) : this.revokeAdmin(contact)))) {
       return undefined;
     }
+    const isLimited = !changes && setsUpClub(contact) && !!role?.access?.noClubAdmin;
+    if (isLimited && !(await this.mayLimit(contact, role.ref))) return undefined;
     const saved = await this.finishSave(contact, choice, isWebmaster);
     if (saved) return saved;
     // An officer whose limits were not saved would be a full administrator.
@@ -79,6 +85,14 @@ export class SpecialRolesService {
     if (!sure || !(await this.change(contact.userAccountId, 'remove'))) return false;
     void this.toasts.presentToast(text('notAdmin', { name }));
     return true;
+  }
+
+  /** A full administrator gets a post with fewer rights. */
+  private mayLimit(contact: Contact, role: string): Promise<boolean> {
+    const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
+    const isOwn = contact.userAccountId === this.account.getCurrentUser().userAccountId;
+    const values = { name: contact.firstName, role: text(`refs.${role}.title`) };
+    return this.ask('limit', text(isOwn ? 'limitOwn' : 'limitSub', values), text('limitText'), 'limitYes');
   }
 
   private async ask(header: string, subHeader: string, message: string | Markup, yes: string) {

@@ -1,5 +1,5 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, ElementRef, input, signal, viewChild } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
@@ -28,10 +28,8 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   readonly title = input<string>();
   readonly userCollection = input('contacts');
 
-  private readonly search = viewChild.required('search', { read: ElementRef<HTMLElement> });
   private readonly typed = signal('');
 
-  protected readonly shown = signal(false);
   protected readonly filteredContactList = computed(() => {
     const text = this.typed().toLowerCase();
     return this.members().filter(({ firstName, lastName }) =>
@@ -43,18 +41,8 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
     super();
   }
 
-  protected showOptions(): void {
-    this.typed.set('');
-    this.shown.update((shown) => !shown);
-  }
-
   protected searchContact({ detail }: SearchbarCustomEvent): void {
     this.typed.set(detail.value ?? '');
-    this.shown.set(true);
-  }
-
-  protected hideDropdown({ target }: Event): void {
-    if (!this.search().nativeElement.contains(target as Node)) this.shown.set(false);
   }
 
   protected select(member: Contact): void {
