@@ -1,4 +1,5 @@
 import { expect, test } from '../journey';
+import { workbook } from '../workbook';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
@@ -43,4 +44,47 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
   const ben = server.world.personNamed('Ben Otto');
   expect(ben.mobiles).toMatchObject([{ number: '+447700955102' }]);
   expect(server.world.outbox.letters.filter(({ to }) => to.endsWith('@list.example'))).toEqual([]);
+});
+
+const day = (text: string) => new Date(`${text}T00:00:00Z`);
+const members = workbook([
+  ['Saltmarsh Juniors 2026/27, updated 3 Sept'],
+  [],
+  ['No.', 'Surname ', 'First name(s)', 'D.O.B.', undefined, 'Email address', 'Mobile no.', 'Paid?'],
+  [1, 'Lund', 'Ada', day('2014-05-12'), undefined, 'ada@list.example', 7_700_955_101, 'Y'],
+  [2, 'Otto', 'Ben', '3.4.14', undefined, ' ben@list.example ', '07700 955102', 'n'],
+  [3, 'Cruz', 'Cleo', 'tbc', undefined, 'cleo at list.example', '07700 955103', 'Y'],
+  [undefined, 'Total', 3],
+]);
+
+test('brings in a list as a club has it, and tells who was left out', async ({ page, server }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'A phone has no room for the table');
+  await page.goto('/app/manage/membersCenter');
+  await page.getByRole('button', { name: 'Import contacts', exact: true }).click();
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
+  await (await choosing).setFiles({ name: 'members.xlsx', mimeType: '', buffer: members });
+  await page.getByRole('button', { name: 'Delete the 2 rows', exact: true }).click();
+  await page.getByRole('button', { name: 'Delete the 2 columns without a kind', exact: true }).click();
+  await page.getByRole('button', { name: 'Leave 2 rows out for now', exact: true }).click();
+  await page.getByRole('button', { name: 'Complete Import', exact: true }).click();
+  await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await expect(page.getByText('2 added, 2 not').last()).toBeVisible();
+  await expect(page.locator('ion-alert')).toContainText('Cleo Cruz');
+
+  await page.getByRole('button', { name: 'See those left', exact: true }).click();
+  await page.getByRole('button', { name: /^Email, cleo at list.example/ }).click();
+  await page.locator('ion-alert input').fill('cleo@list.example');
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await page.getByRole('button', { name: 'Delete row 2', exact: true }).click();
+  await page.getByRole('button', { name: 'Complete Import', exact: true }).click();
+  await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await expect(page.locator('app-contacts-import')).toBeHidden();
+  const [ada, ben, cleo] = ['Ada Lund', 'Ben Otto', 'Cleo Cruz'].map((name) =>
+    server.world.personNamed(name),
+  );
+  expect([ada?.dob, ben?.dob, cleo?.dob]).toEqual(['12/05/2014', '03/04/2014', '']);
+  expect(ada?.mobiles).toMatchObject([{ number: '+447700955101' }]);
 });

@@ -33,6 +33,19 @@ test('keeps each cell in its column, also in rows that lack some', () => {
   ]);
 });
 
+test('finds the headings below a title, and leaves out columns with nothing in them', () => {
+  const { rows, columns, headingRow } = importTable([
+    ['Riverside Rovers – members'],
+    ['No.', 'Surname ', 'First name(s)', '', 'D.O.B.', 'M/F', 'Email address'],
+    ['1', 'Lund', 'Ada', ' ', '12/05/2014', 'F', 'ada@list.example'],
+  ]);
+  expect(headingRow).toBe(1);
+  expect(columns.map(({ field }) => field)).toEqual(['', 'lastName', 'firstName', 'dob', 'gender', 'email']);
+  expect(rows.at(-1)?.cells.map(({ value }) => value)).toEqual([
+    ...['1', 'Lund', 'Ada', '12/05/2014', 'F', 'ada@list.example'],
+  ]);
+});
+
 test.each([
   [['fullName', 'email', ''], 'unset'],
   [['fullName', 'email', 'email'], 'twice'],

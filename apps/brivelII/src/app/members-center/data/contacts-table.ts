@@ -51,15 +51,18 @@ export const dataChoices: readonly DataChoice[] = [
 
 /** Without capitals, accents, gaps and hyphens. */
 const headings: Record<string, string[]> = {
-  firstName: ['firstname', 'forename', 'nombre'],
-  lastName: ['lastname', 'surname', 'apellido', 'apellidos'],
-  fullName: ['name', 'fullname', 'nombrecompleto'],
-  mobile: ['mobile', 'mobilenumber', 'mobilephone', 'movil', 'telefonomovil'],
-  email: ['email', 'emailaddress', 'correo', 'correoelectronico'],
-  gender: ['sex', 'gender', 'sexo'],
+  firstName: ['firstname', 'firstnames', 'forename', 'forenames', 'givenname', 'nombre'],
+  lastName: ['lastname', 'surname', 'familyname', 'apellido', 'apellidos'],
+  fullName: ['name', 'fullname', 'membername', 'playername', 'nombrecompleto', 'nombreyapellidos'],
+  mobile: [
+    ...['mobile', 'mobilenumber', 'mobileno', 'mobilephone', 'mobiletel', 'telmobile', 'parentmobile'],
+    ...['movil', 'telefonomovil', 'tlfmovil'],
+  ],
+  email: ['email', 'emailaddress', 'parentemail', 'correo', 'correoelectronico'],
+  gender: ['sex', 'gender', 'mf', 'sexo'],
   occupation: ['occupation', 'ocupacion'],
   dob: ['dob', 'dateofbirth', 'birthday', 'birthdate', 'fechadenacimiento'],
-  'address.address1': ['addressline1', 'direccionlinea1'],
+  'address.address1': ['address', 'addressline1', 'direccion', 'direccionlinea1'],
   'address.address2': ['addressline2', 'direccionlinea2'],
   'address.address3': ['addressline3', 'direccionlinea3'],
   'address.city': ['city', 'town', 'ciudad'],
@@ -71,29 +74,39 @@ const fieldOfHeading = new Map(
   Object.entries(headings).flatMap(([field, words]) => words.map((word) => [word, field] as const)),
 );
 
-/** A sheet as a table whose columns know what they hold, as far as their headings tell. */
-export function importTable(data: readonly (readonly (string | undefined)[] | undefined)[]): {
+const fieldOf = (heading = '') => fieldOfHeading.get(plain(heading).replace(/[^a-z\d]/g, '')) ?? '';
+
+/** So far down a sheet its headings are looked for: clubs write a title above them. */
+const TOP = 15;
+
+type Cells = readonly (string | undefined)[];
+
+/**
+ * A sheet as a table whose columns know what they hold, as far as their headings tell. Those without anything in them
+ * are left out. `headingRow` names the row with the headings, and is -1 where no row looks like it.
+ */
+export function importTable(data: readonly (Cells | undefined)[]): {
   rows: ImportRow[];
   columns: ImportColumn[];
+  headingRow: number;
 } {
   const given = data.filter((row) => row !== undefined);
+  const known = (row: Cells) => new Set(row.map(fieldOf).filter(Boolean)).size;
+  const most = Math.max(0, ...given.slice(0, TOP).map(known));
+  const headingRow = most > 1 ? given.findIndex((row) => known(row) === most) : -1;
+  const width = given.reduce((wide, row) => Math.max(wide, row.length), 0);
   const columns: ImportColumn[] = [];
-  for (const row of given) {
-    for (let id = columns.length; id < row.length; id++) {
-      const heading = row[id] ?? '';
-      columns.push({ id, heading, field: fieldOfHeading.get(plain(heading).replace(/[^a-z\d]/g, '')) ?? '' });
-    }
+  for (let id = 0; id < width; id++) {
+    if (!given.some((row) => row[id]?.trim())) continue;
+    // In a column without a heading, the first that stands there is its name.
+    const heading = given[headingRow]?.[id] ?? given.find((row) => id < row.length)?.[id] ?? '';
+    columns.push({ id, heading, field: fieldOf(heading) });
   }
   const rows = given.map((row, id) => ({
     id,
-    cells: columns.map((_, at): ImportCell => ({ value: row[at] ?? '', valid: '' })),
+    cells: columns.map((column): ImportCell => ({ value: row[column.id] ?? '', valid: '' })),
   }));
-  return { rows, columns };
-}
-
-/** Whether the first row names the columns instead of a person. */
-export function hasHeadingRow(columns: readonly ImportColumn[]): boolean {
-  return columns.filter(({ field }) => field).length > 1;
+  return { rows, columns, headingRow };
 }
 
 /** What is wrong with the columns, as a key of the dictionary. */

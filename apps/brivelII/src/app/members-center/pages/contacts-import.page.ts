@@ -14,6 +14,7 @@ import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -35,7 +36,6 @@ import {
   type DataChoice,
   dataChoices,
   DELETE,
-  hasHeadingRow,
   type ImportColumn,
   type ImportRow,
   importTable,
@@ -64,6 +64,7 @@ type NumberedRow = ImportRow & { number: number; isRepeated: boolean };
 export class ContactsImportComponent extends ModalScreen<'complete'> implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly downloads = inject(DownloadCVSService);
   private readonly explanations = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
@@ -103,6 +104,14 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     ),
   );
   private shownProblem = -1;
+  private headingRow = -1;
+  /** Rows that the person left out, because they can't be taken as they are. */
+  private readonly aside = signal<readonly ImportRow[]>([]);
+  /** What nobody has said of a column. */
+  protected readonly unset = computed(() => this.columns().filter(({ field }) => !field).length);
+  protected readonly withoutMail = computed(
+    () => this.rows().filter(({ cells }) => cells.some(({ valid }) => valid === 'badEmail')).length,
+  );
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
@@ -144,22 +153,24 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   }
 
   async ngOnInit(): Promise<void> {
-    const { rows, columns } = importTable(this.data());
+    const { rows, columns, headingRow } = importTable(this.data());
     this.rows.set(rows);
     this.columns.set(columns);
+    this.headingRow = headingRow;
     if ((this.currentClub().editedRegistrationOptions ?? 0) > 0) {
       const asked = await this.questions.getClubRegistrationOptions(this.currentClub(), true);
       const [others, last] = [dataChoices.slice(0, -1), dataChoices.slice(-1)];
       this.choices.set([...others, ...questionChoices(asked || []), ...last]);
     }
     this.viewReady.set(true);
-    if (hasHeadingRow(columns)) {
+    if (headingRow >= 0) {
+      const text = (key: string) => this.language.text(`contactsImport.${key}`, { count: headingRow + 1 });
       const isHeading = await this.alerts.confirm(
-        'contactsImport.headingRow',
-        'contactsImport.headingRowText',
-        'contactsImport.headingRowYes',
+        text('headingRow'),
+        text('headingRowText'),
+        text('headingRowYes'),
       );
-      if (isHeading) this.rows.update((all) => all.slice(1));
+      if (isHeading) this.rows.update((all) => all.slice(headingRow + 1));
     }
     await this.checkValid();
   }
@@ -195,6 +206,26 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
       const { id, heading } = column;
       this.columns.update((columns) => replaced(columns, at, { id, heading, ...choice }));
     }
+    await this.checkValid();
+  }
+
+  /** Most lists hold more than the club needs here. */
+  protected async deleteUnset(): Promise<void> {
+    this.isTouched.set(true);
+    const kept = this.columns().map(({ field }) => !!field);
+    this.columns.update((columns) => columns.filter((_, at) => kept[at]));
+    this.rows.update((rows) => rows.map((row) => ({ ...row, cells: row.cells.filter((_, at) => kept[at]) })));
+    await this.checkValid();
+  }
+
+  /** They come back into sight once the others are in. */
+  protected async leaveOut(): Promise<void> {
+    this.isTouched.set(true);
+    const isLeft = ({ cells }: ImportRow) => cells.some(({ valid }) => valid === 'badEmail');
+    const refusal = this.language.text('contactsImport.marks.badEmail');
+    const left = this.rows().filter(isLeft);
+    this.aside.update((rows) => [...rows, ...left.map((row) => ({ ...row, refusal }))]);
+    this.rows.update((rows) => rows.filter((row) => !isLeft(row)));
     await this.checkValid();
   }
 
@@ -280,7 +311,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     if (fault) return say(fault, fault === 'unset' ? 'inst' : 'error');
     const hasMobiles = this.columns().some(({ field }) => field === 'mobile');
     const readMobile = hasMobiles
-      ? await mobileReader(this.currentUser().mobiles?.[0]?.number)
+      ? await mobileReader(this.currentUser().mobiles?.[0]?.number, this.currentClub().countryCode)
       : () => undefined;
     const rows = checkCells(this.rows(), this.columns(), readMobile);
     this.rows.set(rows);
@@ -299,7 +330,9 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     const rows = this.rows();
     this.columns.update((columns) =>
       columns.map((column, at) =>
-        rows.some(({ id, cells }) => !id || cells[at]?.value === column.heading)
+        rows.some(
+          ({ id, cells }) => id === Math.max(0, this.headingRow) || cells[at]?.value === column.heading,
+        )
           ? { ...column, heading: '' }
           : column,
       ),
@@ -330,13 +363,18 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
       { canStop: true },
     );
     this.hasImported ||= added.size > 0;
-    const left = this.rows().filter(({ id }) => !added.has(id));
+    for (const row of this.aside()) refusals.set(row.id, row.refusal ?? '');
+    const left = [...this.rows().filter(({ id }) => !added.has(id)), ...this.aside()].sort(
+      (one, other) => one.id - other.id,
+    );
+    this.aside.set([]);
     if (isComplete && !left.length) {
       void this.toasts.presentToast('contactsImport.success');
       return this.close('complete');
     }
     this.rows.set(left.map((row) => ({ ...row, refusal: refusals.get(row.id) })));
     this.shownProblem = -1;
+    this.minimumFieldsReady.set(!this.withoutMail());
     const result = this.language.text('contactsImport.result', { added: added.size, left: left.length });
     this.errorMessage.set({ message: result, type: 'inst' });
     const refused = left.filter(({ id }) => refusals.has(id));
@@ -356,12 +394,24 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
       ),
       buttons: [
         { text: 'contactsImport.correct', role: 'correct' },
+        { text: 'contactsImport.download', role: 'download' },
         { text: 'Ok', role: 'ok' },
       ],
       backdropDismiss: false,
     });
     await alert.present();
-    if ((await alert.onDidDismiss()).role === 'ok') await this.close('complete');
+    const { role } = await alert.onDidDismiss();
+    if (role === 'download') await this.download();
+    if (role === 'ok') await this.close('complete');
+  }
+
+  /** Who isn't in yet, with the reason, to be mended where the list comes from. */
+  private async download(): Promise<void> {
+    await this.downloads.makeCVS(
+      [...this.columns().map((column) => column.heading || this.labelOf(column)), ''],
+      this.rows().map(({ cells, refusal = '' }) => [...cells.map(({ value }) => value), refusal]),
+      'not_imported',
+    );
   }
 }
 
