@@ -353,7 +353,11 @@ export class World {
   manages(club: string, userAccountId: number, teamId: number): boolean {
     const member = this.membership(club, userAccountId);
     if (!member || member.waiting || this.teams.get(teamId)?.club !== club) return false;
-    if (member.administrator) return true;
+    return member.administrator || this.leads(member, teamId);
+  }
+
+  /** As a manager of the team or of what it belongs to, whatever else they are in the club. */
+  leads(member: Pick<Member, 'roles'>, teamId: number): boolean {
     const seen = new Set<number>();
     for (let team = this.teams.get(teamId); team && !seen.has(team.teamId);) {
       const { teamId: id, parentId } = team;

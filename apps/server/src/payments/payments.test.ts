@@ -436,9 +436,17 @@ it('keeps an administrator who looks after other things from the club’s money'
     return [...new Set(stripeInvoices.map(({ userAccountId }) => userAccountId))];
   };
   expect((await payers()).length).toBeGreaterThan(5);
-  Object.assign(world.membership('saltmarsh', id(administrator))!, { noPayments: true });
+  Object.assign(world.membership('saltmarsh', id(administrator))!, { noPayments: true, roles: [] });
   expect(await payers()).toEqual([id(administrator)]);
   await expect(ask(administrator, 'invoiceReport', {})).rejects.toThrow('Only treasurers');
+
+  // A team of their own is another matter.
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const fees = { contactLabelIds: [otters.teamId], clubSeasonId, limit: -1, getLite: true } as const;
+  await expect(ask(administrator, 'managerMatchFeeSummary', fees)).rejects.toThrow('Only managers');
+  world.assign(world.membership('saltmarsh', id(administrator))!, otters.teamId, 'Manager');
+  expect((await ask(administrator, 'managerMatchFeeSummary', fees)).summary).toBeTruthy();
+  expect((await payers()).length).toBeGreaterThan(5);
 });
 
 it('shows who keeps the books of a section what its members were asked, and nothing else', async () => {

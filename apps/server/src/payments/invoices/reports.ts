@@ -13,7 +13,7 @@ import { EventView } from '../../events/view';
 import { type Handlers, insist, type Session } from '../../handlers';
 import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
 import { spacesTaken } from './making';
-import { concernsFamily, reportedTo, seenBy } from './rights';
+import { collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
   invoiceReport: (filter, session) => ({ stripeInvoices: report(filter, session) }),
@@ -33,7 +33,9 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
 
   getEventInvoiceSummary: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
-    const mayKnow = session.treasurer || view.manages(view.find(eventFixtureId));
+    const event = view.find(eventFixtureId);
+    const isTold = !session.member.noPayments || event.contactLabelIds.some((id) => collectsFor(session, id));
+    const mayKnow = session.treasurer || (isTold && view.manages(event));
     const invoices = ledgerOf(session.world)(session.club).live(
       (invoice) =>
         invoice.eventFixtureId === eventFixtureId &&
@@ -75,7 +77,7 @@ const ticketed = (eventType?: EventType): EventType[] => (eventType ? [eventType
 
 function managed(filter: { clubSeasonId: number; contactLabelIds: number[] }, session: Session) {
   const { contactLabelIds, clubSeasonId } = filter;
-  const isAllowed = session.treasurer || contactLabelIds.every((id) => session.manages(id));
+  const isAllowed = contactLabelIds.every((id) => collectsFor(session, id));
   insist(isAllowed && contactLabelIds.length, 'Only managers of the team can see this');
   return { contactLabelIds, clubSeasonId };
 }

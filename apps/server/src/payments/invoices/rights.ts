@@ -5,13 +5,19 @@ import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { insist, type Session } from '../../handlers';
 
-/** Treasurers ask everybody for money, managers those on their teams. */
+/**
+ * Treasurers ask everybody for money, managers those on their teams. An administrator who is kept from the club's money
+ * still looks after that of a team of their own.
+ */
 export function mayAsk(session: Session, userAccountId: number): boolean {
   if (session.treasurer) return true;
-  if (session.member.noPayments) return false;
   const member = session.world.membership(session.club, userAccountId);
-  return !!member && member.roles.some(({ teamId }) => session.manages(teamId));
+  return !!member && member.roles.some(({ teamId }) => collectsFor(session, teamId));
 }
+
+export const collectsFor = (session: Session, teamId: number): boolean =>
+  session.treasurer ||
+  (session.manages(teamId) && (!session.member.noPayments || session.world.leads(session.member, teamId)));
 
 /** What members owe is known to them, their parents and those who collect it. */
 export const maySee = (session: Session, userAccountId: number): boolean =>

@@ -51,7 +51,6 @@ export class TeamPaymentsService {
         const teams = (labels ?? []).filter(
           (label) => isLive(label) && isCurrent(label) && label.displayTeam,
         );
-        if (this.rights().noPayments) return [];
         if (this.isTreasurer()) return teams;
         const managed = managerLabelIds(addressLabels);
         return teams.filter((team) => this.isBelow(team, managed, labels ?? []));
