@@ -113,17 +113,23 @@ export function isLabelManager(
   );
 }
 
-/** Whether a member keeps the books of a section of the club. */
-export function isSectionTreasurer(
-  { addressLabels }: Pick<Contact, 'addressLabels'>,
+/** The sections of the club of which a member keeps the books. */
+export function treasurerLabelIds(
+  addressLabels: readonly AddressLabel[] | undefined,
   labels: ReadonlyMap<number, ContactLabel>,
-): boolean {
-  return addressLabels.some((place) => {
+): Set<number> {
+  const places = addressLabels?.filter((place) => {
     const section = labels.get(place.contactLabelId);
     const isThere = section?.displayAddressBook && isLive(section) && isCurrent(section) && isLive(place);
     return !!isThere && /treasurer/i.test(place.clubRole.name);
   });
+  return new Set(places?.map(({ contactLabelId }) => contactLabelId));
 }
+
+export const isSectionTreasurer = (
+  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  labels: ReadonlyMap<number, ContactLabel>,
+): boolean => treasurerLabelIds(addressLabels, labels).size > 0;
 
 /** "Ana Li", also of somebody who gave only one name. */
 export const fullName = ({ firstName, lastName }: { firstName?: string; lastName?: string }) =>

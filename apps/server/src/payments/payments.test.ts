@@ -442,7 +442,8 @@ it('keeps an administrator who looks after other things from the club’s money'
 
   // A team of their own is another matter.
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
-  const fees = { contactLabelIds: [otters.teamId], clubSeasonId, limit: -1, getLite: true } as const;
+  const season = { clubSeasonId, limit: -1, getLite: true } as const;
+  const fees = { ...season, contactLabelIds: [otters.teamId] };
   await expect(ask(administrator, 'managerMatchFeeSummary', fees)).rejects.toThrow('Only managers');
   world.assign(world.membership('saltmarsh', id(administrator))!, otters.teamId, 'Manager');
   expect((await ask(administrator, 'managerMatchFeeSummary', fees)).summary).toBeTruthy();

@@ -1,4 +1,4 @@
-import { isSectionTreasurer } from '@common/members';
+import { treasurerLabelIds } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { View } from '../../contacts/records';
 import { withThoseBelow } from '../../events/state';
@@ -17,24 +17,28 @@ export function mayAsk(session: Session, userAccountId: number): boolean {
 
 export const collectsFor = (session: Session, teamId: number): boolean =>
   session.treasurer ||
-  (session.manages(teamId) && (!session.member.noPayments || session.world.leads(session.member, teamId)));
+  (session.manages(teamId) && (!session.member.noPayments || session.world.leads(session.member, teamId))) ||
+  (!session.member.noPayments && teamsOfSections(session).has(teamId));
 
 /** What members owe is known to them, their parents and those who collect it. */
 export const maySee = (session: Session, userAccountId: number): boolean =>
   session.speaksFor(userAccountId) || mayAsk(session, userAccountId);
 
-/** Those in the sections of which the person keeps the books. */
+const sections = new WeakMap<Session, ReadonlySet<number>>();
+
+/** The teams and groups in the sections of which the person keeps the books. */
+function teamsOfSections(session: Session): ReadonlySet<number> {
+  const known = sections.get(session);
+  if (known) return known;
+  const kept = treasurerLabelIds(new View(session).me.addressLabels, new EventView(session).labels);
+  const teams = new Set(kept.size ? withThoseBelow(session, [...kept]) : []);
+  sections.set(session, teams);
+  return teams;
+}
+
 function inOwnSections(session: Session): Set<number> {
-  const { labels } = new EventView(session);
-  const { addressLabels } = new View(session).me;
-  const sections = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
-  const teams = new Set(
-    withThoseBelow(
-      session,
-      sections.map(({ contactLabelId }) => contactLabelId),
-    ),
-  );
-  const members = session.world.members(session.club);
+  const teams = teamsOfSections(session);
+  const members = teams.size ? session.world.members(session.club) : [];
   return new Set(
     members
       .filter(({ roles }) => roles.some(({ teamId }) => teams.has(teamId)))

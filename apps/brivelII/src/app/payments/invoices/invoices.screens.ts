@@ -219,3 +219,9 @@ export type PaymentTool = 'chase' | 'methods' | 'credit' | 'fine';
 /** What an administrator can do about a member's payments. */
 export const paymentTools: Modal<{ tools: PaymentTool[] }, PaymentTool> = () =>
   import('./pages/payment-tools.page').then((m) => m.PaymentToolsPage);
+
+/** Which passes a list shows. Closes with those that are ticked; none stands for all. */
+export const passFilter: Modal<
+  { passProducts: Product[]; passProductFilterIds: number[] },
+  { selected: number[] }
+> = () => import('./pages/pass-filter.page').then((m) => m.PassFilterModalComponent);

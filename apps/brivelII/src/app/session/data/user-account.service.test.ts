@@ -317,3 +317,18 @@ it('keeps the settings that the server told when the device brings an older copy
     brivelSettings: { quickUpload: true },
   });
 });
+
+it('gives nobody a right in the club that they are in for running another', async () => {
+  const { account } = await start('/welcome', (asked) => {
+    const told = answer(asked);
+    const user = 'user' in told.responseData && { ...told.responseData.user, voucherAdministrator: true };
+    return { responseData: { ...told.responseData, ...(user && { user }) } };
+  });
+  await account.login(login(7, 'saltmarsh'), true);
+  await wait(100);
+  const member = { addressBookId: 1, voucherAdministrator: false };
+  account.processContactIsMe([{ ...account.getCurrentUser(), ...member } as never]);
+  await account.login(login(7, 'saltmarsh'), true);
+  await wait(100);
+  expect(account.getCurrentUser().voucherAdministrator).toBeFalsy();
+});

@@ -411,7 +411,10 @@ export class UserAccountService {
     const { turn } = this;
     const { user, dravoVouchers } = await this.signIn.whoAmI();
     if (turn !== this.turn) return;
-    this.publish(renewed(this.user.value, { ...this.user.value, ...user }));
+    const { addressBookId, voucherAdministrator } = this.user.value;
+    // An account that runs another club says so, too.
+    const ofClub = addressBookId && !user.addressBookId ? { voucherAdministrator } : {};
+    this.publish(renewed(this.user.value, { ...this.user.value, ...user, ...ofClub }));
     if (user.userHash && user.userHash !== this.details.userHash) this.takeOver(user.userHash);
     const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
     const clubs = dravoVouchers.map((sent) => renewClubRecord(known.get(sent.club), sent));

@@ -1,4 +1,4 @@
-import { Component, computed, input, output } from '@angular/core';
+import { booleanAttribute, Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { isArchived } from '@common/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -12,6 +12,8 @@ import { TranslatePipe } from '@ngx-translate/core';
     @if (seasons().length > 1) {
       <ion-select
         interface="popover"
+        labelPlacement="stacked"
+        [label]="labelled() ? ('changeSeason.season' | translate) : undefined"
         [attr.aria-label]="'changeSeason.season' | translate"
         [value]="clubSeasonId()"
         (ionChange)="choose($event.detail.value)"
@@ -35,6 +37,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class ChangeSeasonComponent {
   readonly seasons = input.required<ClubSeason[]>();
   readonly clubSeasonId = input<number>();
+  /** Stands among other fields. */
+  readonly labelled = input(false, { transform: booleanAttribute });
   readonly changeLocalSeason = output<ClubSeason>();
 
   protected readonly isArchived = isArchived;

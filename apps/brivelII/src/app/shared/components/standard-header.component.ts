@@ -1,4 +1,4 @@
-import { Component, inject, input } from '@angular/core';
+import { booleanAttribute, Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
@@ -25,6 +25,8 @@ export class StandardHeaderComponent {
   readonly title = input('');
   readonly backButton = input(false);
   readonly neverBackButton = input(false);
+  /** Where its list stands beside the page there is no way back to it. */
+  readonly besideList = input(false, { transform: booleanAttribute });
   readonly showProfile = input(false);
   /** Where "back" leads when no page was open before this one. */
   readonly defaultHref = input<string>();

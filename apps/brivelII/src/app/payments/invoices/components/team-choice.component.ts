@@ -1,15 +1,14 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, inject, input } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
-/** Whose payments a page shows, for who has several teams. */
+/** Whose payments a page shows, for who has several teams; what is inside stands beside it. */
 @Component({
   selector: 'app-team-choice',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (teams().length > 1 || isClubWide()) {
+    @if (teams().length > 1 || isTreasurer()) {
       <ion-select
         labelPlacement="stacked"
         interface="modal"
@@ -17,37 +16,38 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
         [value]="contactLabelId()"
         (ionChange)="choose($event.detail.value)"
       >
-        @if (isClubWide()) {
-          <ion-select-option [value]="wholeClub">{{
-            'teamPayments.wholeClub' | translate
-          }}</ion-select-option>
-        }
+        <ion-select-option [value]="all">{{
+          (isTreasurer() ? 'teamPayments.wholeClub' : 'teamPayments.myTeams') | translate
+        }}</ion-select-option>
         @for (team of teams(); track team.contactLabelId) {
           <ion-select-option [value]="team.contactLabelId">{{ team.name }}</ion-select-option>
         }
       </ion-select>
     }
+    <ng-content />
+  `,
+  styles: `
+    :host {
+      display: flex;
+      gap: var(--space-2);
+    }
+    ion-select {
+      flex: 1;
+    }
   `,
 })
 export class TeamChoiceComponent {
-  private readonly nav = inject(NavController);
   private readonly teamPayments = inject(TeamPaymentsService);
 
   readonly kind = input.required<FeeKind>();
   readonly contactLabelId = input.required<number>();
 
   protected readonly teams = this.teamPayments.teamsIManage;
-  protected readonly wholeClub = WHOLE_CLUB;
-  protected readonly isClubWide = computed(() => this.teamPayments.isClubWide(this.kind()));
+  protected readonly all = WHOLE_CLUB;
+  protected readonly isTreasurer = this.teamPayments.isTreasurer;
 
   protected async choose(value: unknown): Promise<void> {
     const id = Number(value);
-    if (id === this.contactLabelId()) return;
-    this.teamPayments.changeTeam(id);
-    // The page stays, and loads the other team.
-    await this.nav.navigateForward(`/app/teamPayments/${this.kind()}/${id}`, {
-      animated: false,
-      replaceUrl: true,
-    });
+    if (id !== this.contactLabelId()) await this.teamPayments.changeTeam(this.kind(), id);
   }
 }

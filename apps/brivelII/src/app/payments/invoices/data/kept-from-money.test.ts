@@ -28,7 +28,7 @@ it.each([false, true])('offers what the server allows; kept from the money: %s',
   const invoice = { paidTimestamp: -1, invoiceProducts: [{}] } as Invoice;
   await TestBed.inject(InvoiceMenuService).open(invoice);
   expect(JSON.stringify(shown.mock.calls).includes('"credit"')).toBe(!noPayments);
-  expect(TestBed.inject(TeamPaymentsService).isClubWide('memberships')).toBe(!noPayments);
+  expect(TestBed.inject(TeamPaymentsService).isTreasurer()).toBe(!noPayments);
 
   const credit = { existingStripeInvoiceId: 0, stripeInvoiceId: 0, amount: 5, userAccountId };
   const answer = TestBed.inject(WebsocketService).request('recordPartPayment', credit as never);

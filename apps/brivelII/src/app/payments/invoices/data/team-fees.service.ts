@@ -15,8 +15,9 @@ import { filter, firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
+import type { Holder } from './holders';
 import { deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
-import { WHOLE_CLUB } from './team-payments.service';
+import { TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
 
 /** What a member owes and has paid. */
 export interface MemberFees {
@@ -51,15 +52,26 @@ export class TeamFeesService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
+  private readonly teamPayments = inject(TeamPaymentsService);
+
+  /** Of who doesn't keep its books it is all of their own teams. */
+  isWholeClub(contactLabelId: number): boolean {
+    return contactLabelId === WHOLE_CLUB && this.teamPayments.isTreasurer();
+  }
 
   async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
     // On a new device the book begins with oneself.
     await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const all = await firstKnown(this.book.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
-    if (contactLabelId === WHOLE_CLUB) return live;
-    const below = this.cls.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
-    const labels = new Set([contactLabelId, ...below]);
+    if (this.isWholeClub(contactLabelId)) return live;
+    const asked =
+      contactLabelId === WHOLE_CLUB
+        ? this.teamPayments.teamsIManage().map((team) => team.contactLabelId)
+        : [contactLabelId];
+    const labels = new Set(
+      asked.flatMap((id) => [id, ...this.cls.findSubLabels(id).map((label) => label.contactLabelId)]),
+    );
     return live.filter(({ addressLabels }) =>
       addressLabels.some(
         (place) =>
@@ -75,7 +87,7 @@ export class TeamFeesService {
     type?: number,
     force = false,
   ): Promise<MemberFees[] | false> {
-    const members = await this.members(contactLabelId, kind === 'membership' || kind === 'pass');
+    const members = await this.members(contactLabelId);
     const club = this.clubs.getCurrentClub();
     const ids = members.map(({ userAccountId }) => userAccountId);
     if (!ids.length) return [];
@@ -89,15 +101,12 @@ export class TeamFeesService {
     // Of an instalment plan only what is due now.
     const listed = new Set(ids);
     // Each of a family holds what was bought together, but only one of them owes it.
-    const byPerson = (invoices: Invoice[]) =>
-      kind === 'membership' || kind === 'pass'
-        ? invoicesByMember(invoices)
-        : invoicesByDebtor(invoices, (id) => listed.has(id));
+    const byPerson = (invoices: Invoice[]) => invoicesByDebtor(invoices, (id) => listed.has(id));
     const open = byPerson(
       due.filter((invoice) => fits(invoice) && (!!kind || invoice.paymentDueTimestamp <= Date.now())),
     );
     const paid = byPerson(history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)));
-    const isAll = contactLabelId === WHOLE_CLUB && !kind;
+    const isAll = this.isWholeClub(contactLabelId) && !kind;
     const left = isAll ? await this.owedByOthers(new Set(due.map((one) => one.stripeInvoiceId))) : [];
     if (!left) return false;
     const others = left.map(([id, invoices], at) => {
@@ -119,6 +128,30 @@ export class TeamFeesService {
         amountPaid: sum(paidInvoices),
       };
     });
+  }
+
+  /** What players were asked in a season for a membership or for passes; false when that can't be found out. */
+  async holders(
+    contactLabelId: number,
+    kind: 'membership' | 'pass',
+    clubSeasonId: number,
+    force = false,
+  ): Promise<Holder[] | false> {
+    const members = await this.members(contactLabelId, true);
+    const ids = members.map(({ userAccountId }) => userAccountId);
+    if (!ids.length) return [];
+    const [due, history] = await Promise.all([
+      this.invoices.getPaymentsDue(ids, force),
+      this.invoices.getPaymentsHistory(ids, [kind]),
+    ]);
+    if (!due || !history) return false;
+    const type = kind === 'pass' ? ProductType.Pass : ProductType.Membership;
+    const byMember = invoicesByMember(
+      [...due, ...history.stripeInvoices]
+        .filter((invoice) => kindOf(invoice) === type && invoice.clubSeasonId === clubSeasonId)
+        .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp),
+    );
+    return members.map((contact) => ({ contact, invoices: byMember.get(contact.userAccountId) ?? [] }));
   }
 
   /** Who has left may still owe something. Of the season, as the club's sum of what is outstanding. */

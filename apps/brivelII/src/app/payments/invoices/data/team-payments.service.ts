@@ -1,14 +1,22 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstKnown } from '@common/first-known';
-import { isCurrent, isLive, managerLabelIds } from '@common/members';
-import type { ContactLabel } from '@common/wire/contacts';
+import {
+  isCurrent,
+  isLive,
+  labelsById,
+  managerLabelIds,
+  treasurerLabelIds,
+  withLabelsBelow,
+} from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
-import { combineLatest, map } from 'rxjs';
+import { map } from 'rxjs';
 
 export const feeKinds = [
   'individuals',
@@ -23,8 +31,7 @@ export const feeKinds = [
 ] as const;
 export type FeeKind = (typeof feeKinds)[number];
 
-/** These are listed for the whole club as well. */
-const clubWide: readonly FeeKind[] = ['individuals', 'memberships', 'fine', 'donation', 'fixed', 'passes'];
+/** In the place of a team; for who keeps no club's books all of theirs. */
 export const WHOLE_CLUB = -1;
 
 /** What the pages of a team's money share: whose teams they are, and which one is looked at. */
@@ -33,63 +40,71 @@ export class TeamPaymentsService {
   private readonly cls = inject(ContactLabelService);
   private readonly nav = inject(NavController);
   private readonly account = inject(UserAccountService);
+  private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
 
   /** The team that was looked at last. */
   private readonly lastTeam = signal(0);
+  /** The passes by which the list of passes is narrowed; undefined until the person has chosen once in this club. */
+  readonly passProductFilterIds = linkedSignal<string, number[] | undefined>({
+    source: toSignal(inject(ClubService).currentClub.pipe(map(({ club }) => club)), { requireSync: true }),
+    computation: () => undefined,
+  });
 
   /** Who looks after the money of the whole club. */
   readonly isTreasurer = computed(() => this.rights().keepsMoney);
+  private readonly labels = toSignal(this.cls.allContactLabels);
+  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  private readonly known = toSignal(inject(RightsService).known);
+  private readonly teams = computed(() => {
+    const [labels, rights] = [this.labels(), this.known()];
+    if (!labels || !rights) return undefined;
+    const teams = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayTeam);
+    if (rights.keepsMoney) return teams;
+    const { addressLabels } = this.user();
+    const kept = rights.noPayments ? [] : treasurerLabelIds(addressLabels, labelsById(labels));
+    const managed = withLabelsBelow([...managerLabelIds(addressLabels), ...kept], labelsById(labels));
+    return teams.filter(({ contactLabelId }) => managed.has(contactLabelId));
+  });
   /** The teams whose money the person may look at. */
-  readonly teamsIManage = toSignal(
-    combineLatest([
-      this.cls.allContactLabels,
-      this.account.currentUser,
-      inject(ClubService).currentClub,
-    ]).pipe(
-      map(([labels, { addressLabels }]) => {
-        const teams = (labels ?? []).filter(
-          (label) => isLive(label) && isCurrent(label) && label.displayTeam,
-        );
-        if (this.isTreasurer()) return teams;
-        const managed = managerLabelIds(addressLabels);
-        return teams.filter((team) => this.isBelow(team, managed, labels ?? []));
-      }),
-    ),
-    { initialValue: [] as ContactLabel[] },
-  );
-  readonly hasMultipleTeams = computed(() => this.teamsIManage().length > 1);
+  readonly teamsIManage = computed(() => this.teams() ?? []);
+  readonly isReady = computed(() => !!this.teams());
+  /** They look after no team's money. */
+  readonly hasNone = computed(() => this.isReady() && !this.isTreasurer() && !this.teamsIManage().length);
 
-  isClubWide(kind: FeeKind): boolean {
-    return this.isTreasurer() && clubWide.includes(kind);
+  /** Of whom a page speaks. A link may name a team that is another's: it leads to all of one's own. */
+  teamOf(contactLabelId: number): number {
+    const isOwn = this.teamsIManage().some((team) => team.contactLabelId === contactLabelId);
+    if (isOwn) return contactLabelId;
+    const [only, another] = this.teamsIManage();
+    return only && !another && !this.isTreasurer() ? only.contactLabelId : WHOLE_CLUB;
   }
 
   /** Opens a kind of payments, of the team that was looked at last. */
   async loadFees(kind: FeeKind): Promise<void> {
     // Until they are there, nobody has a team.
     await firstKnown(this.cls.allContactLabels);
-    await this.nav.navigateForward(`/app/teamPayments/${kind}/${this.startWith(kind)}`);
+    await this.nav.navigateForward(this.address(kind, this.teamOf(this.lastTeam())));
   }
 
-  changeTeam(contactLabelId: number): void {
+  async changeTeam(kind: FeeKind, contactLabelId: number): Promise<void> {
     this.lastTeam.set(contactLabelId);
+    // The page stays, and loads the other team.
+    const address = this.address(kind, contactLabelId);
+    await this.nav.navigateForward(address, { animated: false, replaceUrl: true });
   }
 
-  private startWith(kind: FeeKind): number {
-    const teams = this.teamsIManage();
-    const last = this.lastTeam();
-    if (last === WHOLE_CLUB ? this.isClubWide(kind) : teams.some((team) => team.contactLabelId === last))
-      return last;
-    return this.isClubWide(kind) ? WHOLE_CLUB : (teams[0]?.contactLabelId ?? WHOLE_CLUB);
+  /** What was asked for an event. */
+  async openReview(kind: FeeKind, contactLabelId: number, eventFixtureId: number): Promise<void> {
+    await this.nav.navigateForward(`${this.address(kind, contactLabelId)}/review/${eventFixtureId}`);
   }
 
-  private isBelow(team: ContactLabel, managed: ReadonlySet<number>, labels: ContactLabel[]): boolean {
-    let label: ContactLabel | undefined = team;
-    for (let steps = 0; label && steps < 10; steps++) {
-      if (managed.has(label.contactLabelId)) return true;
-      const { parentContactLabelId }: ContactLabel = label;
-      label = labels.find((other) => other.contactLabelId === parentContactLabelId);
-    }
-    return false;
+  /** All about one member, with their payments. */
+  async openMember(kind: FeeKind, contactLabelId: number, { userAccountId }: Contact): Promise<void> {
+    await this.nav.navigateForward(`${this.address(kind, contactLabelId)}/${userAccountId}`);
+  }
+
+  private address(kind: FeeKind, contactLabelId: number): string {
+    return `/app/teamPayments/${this.resolution.isMobileResolution ? '' : 'md/'}${kind}/${contactLabelId}`;
   }
 }

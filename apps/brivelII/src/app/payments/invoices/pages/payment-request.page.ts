@@ -1,11 +1,8 @@
 import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { chooseProductMembers } from '@app/chats/chats.screens';
 import { RightsService } from '@app/session/data/rights.service';
-import { hasPage } from '@app/home/data/tabs';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -16,7 +13,6 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { MatchFeesService } from '../../products/data/match-fees.service';
@@ -40,11 +36,9 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
             <p class="soft">{{ 'quickLinks.' + entry.kind + '.text' | translate }}</p>
           </div>
           <p class="buttons">
-            @if (reviewOf(entry)) {
-              <ion-button size="small" fill="outline" (click)="choose(entry, 'review')">{{
-                'quickLinks.review' | translate
-              }}</ion-button>
-            }
+            <ion-button size="small" fill="outline" (click)="choose(entry, 'review')">{{
+              'quickLinks.review' | translate
+            }}</ion-button>
             <ion-button size="small" fill="outline" (click)="choose(entry, 'charge')">{{
               'quickLinks.' + entry.kind + '.do' | translate
             }}</ion-button>
@@ -84,9 +78,6 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly matchFees = inject(MatchFeesService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(QuickLinksService);
-  private readonly navigation = inject(NavController);
-  private readonly resolution = inject(ResolutionService);
-  private readonly router = inject(Router);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teamPayments = inject(TeamPaymentsService);
 
@@ -116,21 +107,6 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     });
   }
 
-  /** Where the club's money of this kind is looked through. */
-  protected reviewOf({ kind }: QuickEntry): string {
-    const isPhone = this.resolution.isMobileResolution;
-    const path = `teamPayments/${isPhone ? '' : 'md/'}${kind}/-1`;
-    if (hasPage(path, this.router.config)) return `/app/${path}`;
-    if (isPhone || !this.isAdministrator()) return '';
-    const page = {
-      memberships: 'memberships',
-      matchFee: 'matchFees',
-      social: 'matchFees',
-      training: 'matchFees',
-    };
-    return `/app/manage/md/paymentCenter/${page[kind as keyof typeof page] ?? 'reports'}`;
-  }
-
   protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
@@ -143,12 +119,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     }
     if (wish === 'review') {
       await this.close();
-      const { kind } = entry;
-      // Events are listed by team.
-      const isOfTeams = kind === 'matchFee' || kind === 'social' || kind === 'training';
-      if (isOfTeams && this.reviewOf(entry).includes('teamPayments')) return this.teamPayments.loadFees(kind);
-      await this.navigation.navigateForward(this.reviewOf(entry));
-      return;
+      return this.teamPayments.loadFees(entry.kind);
     }
     await this.charge(entry);
   }

@@ -1,24 +1,29 @@
-import { Component, computed, inject, input, numberAttribute, resource } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, numberAttribute, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { ClubService } from '@app/session/data/club.service';
+import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
-import { NavController } from '@ionic/angular/nav-controller';
+import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { TeamChoiceComponent } from '../components/team-choice.component';
+import { shownSeason } from '../data/shown-season';
+import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
+
+const STEP = 60;
 
 /** What each match, training or social of a team has brought in, and what is still owed. */
 @Component({
   selector: 'app-team-payments-event-list',
   imports: [
     ionic,
-    NotLoadedComponent,
+    ChangeSeasonComponent,
+    KnownComponent,
     EventCardComponent,
     MoneyPipe,
     StandardHeaderComponent,
@@ -28,52 +33,76 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
   template: `
     <ion-header class="ion-no-border">
       <app-standard-header
+        [besideList]="!openEventId()"
         [title]="'teamPayments.heading.' + feeType() | translate"
         [backButton]="true"
         defaultHref="/app/teamPayments"
       />
     </ion-header>
     <ion-content>
-      <app-team-choice [kind]="feeType()" [contactLabelId]="contactLabelId()" />
-      @if (rows.isLoading()) {
-        <div class="card" aria-busy="true"><ion-skeleton-text /><ion-skeleton-text /></div>
-      } @else if (list(); as list) {
-        @for (row of list; track row.event.eventFixtureId) {
-          <button type="button" class="card" (click)="review(row)">
-            <app-event-card [event]="row.event" [contactLabels]="[]" hideScore compact />
-            <dl>
-              <div>
-                <dt>{{ 'teamPayments.eventList.collected' | translate }}</dt>
-                <dd>{{ row.totalPaid | money: row.currency }}</dd>
-              </div>
-              @if (row.totalAuthed > row.totalPaid) {
-                <div>
-                  <dt>{{ 'teamPayments.eventList.pending' | translate }}</dt>
-                  <dd>{{ row.totalAuthed - row.totalPaid | money: row.currency }}</dd>
-                </div>
-              }
-              <div>
-                <dt>{{ 'teamPayments.eventList.outstanding' | translate }}</dt>
-                <dd [class.owed]="row.totalOwing > 0">{{ row.totalOwing | money: row.currency }}</dd>
-              </div>
-            </dl>
-            @if ((row.event.spacesAvailable ?? 0) > 0) {
-              <p class="soft">
-                {{
-                  'teamPayments.eventList.spaces'
-                    | translate: { taken: row.spacesTaken, all: row.event.spacesAvailable }
-                }}
-              </p>
-            }
-          </button>
-        } @empty {
-          <div class="empty">
-            <p>{{ 'teamPayments.eventList.none' | translate }}</p>
-          </div>
-        }
-      } @else {
-        <app-not-loaded (again)="rows.reload()" />
+      <app-team-choice [kind]="feeType()" [contactLabelId]="team()">
+        <app-change-season
+          labelled
+          [seasons]="shown.seasons()"
+          [clubSeasonId]="(shown.season() || undefined)?.clubSeasonId"
+          (changeLocalSeason)="shown.show($event)"
+        />
+      </app-team-choice>
+      @if (shown.seasons().length === 1) {
+        <p class="soft">{{ 'teamPayments.season' | translate: { season: shown.seasons()[0]?.title } }}</p>
       }
+      <app-known
+        [of]="shown.season() ? rows : shown.season()"
+        icon="receipt-outline"
+        none="teamPayments.eventList.none"
+        (again)="shown.again(); rows.reload()"
+      />
+      @for (row of shownRows(); track row.event.eventFixtureId + ' ' + row.contactLabel.contactLabelId) {
+        <button
+          type="button"
+          class="card"
+          [attr.aria-current]="row.event.eventFixtureId === openEventId() || null"
+          (click)="review(row)"
+        >
+          <app-event-card
+            [event]="row.event"
+            [contactLabels]="hasSeveral() ? (labels() ?? []) : []"
+            hideScore
+            compact
+          />
+          <dl>
+            <div>
+              <dt>{{ 'teamPayments.eventList.invoiced' | translate }}</dt>
+              <dd>{{ row.totalInvoiced | money: row.currency }}</dd>
+            </div>
+            <div>
+              <dt>{{ 'teamPayments.eventList.collected' | translate }}</dt>
+              <dd>{{ row.totalPaid | money: row.currency }}</dd>
+            </div>
+            @if (row.totalAuthed > row.totalPaid) {
+              <div>
+                <dt>{{ 'teamPayments.eventList.pending' | translate }}</dt>
+                <dd>{{ row.totalAuthed - row.totalPaid | money: row.currency }}</dd>
+              </div>
+            }
+            <div>
+              <dt>{{ 'teamPayments.eventList.outstanding' | translate }}</dt>
+              <dd [class.owed]="row.totalUnAuthed > 0">{{ row.totalUnAuthed | money: row.currency }}</dd>
+            </div>
+          </dl>
+          @if ((row.event.spacesAvailable ?? 0) > 0) {
+            <p class="soft">
+              {{
+                'teamPayments.eventList.spaces'
+                  | translate: { taken: row.spacesTaken, all: row.event.spacesAvailable }
+              }}
+            </p>
+          }
+        </button>
+      }
+      <ion-infinite-scroll [disabled]="count() >= (rows.value() || []).length" (ionInfinite)="more($event)">
+        <ion-infinite-scroll-content />
+      </ion-infinite-scroll>
     </ion-content>
   `,
   styles: `
@@ -104,30 +133,44 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
   `,
 })
 export class TeamPaymentsEventListPage {
-  private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly nav = inject(NavController);
-  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly teamPayments = inject(TeamPaymentsService);
 
   readonly feeType = input.required<'matchFee' | 'training' | 'social'>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
+  protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
+  protected readonly hasSeveral = computed(() => this.team() === WHOLE_CLUB);
+  protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  /** Whose review stands beside the list. */
+  readonly openEventId = input(0);
 
+  protected readonly shown = shownSeason();
   protected readonly rows = resource({
-    params: () => (this.club().club ? { kind: this.feeType(), team: this.contactLabelId() } : undefined),
-    loader: async ({ params: { kind, team } }): Promise<EventFeeSummary[] | false> => {
-      const season = await this.cps.getCurrentClubSeason();
-      // A failure is none of "there is none".
-      if (!season) return (await this.cps.getAllClubSeasons()) && [];
-      if (team < 1) return [];
-      if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary([team], season.clubSeasonId);
-      const type = kind === 'training' ? 'Training' : 'Social';
-      return this.invoices.getManagerTicketSummary([team], season.clubSeasonId, type);
+    params: () => {
+      const season = (this.shown.season() || undefined)?.clubSeasonId;
+      const teams = this.hasSeveral()
+        ? this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId)
+        : [this.team()];
+      return season && this.teamPayments.isReady() && teams.length
+        ? { season, kind: this.feeType(), teams }
+        : undefined;
+    },
+    loader: ({ params: { season, kind, teams } }): Promise<EventFeeSummary[] | false> => {
+      if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary(teams, season);
+      return this.invoices.getManagerTicketSummary(teams, season, kind === 'training' ? 'Training' : 'Social');
     },
   });
-  protected readonly list = computed(() => this.rows.value() || undefined);
+  /** Thousands of cards at once would hold a phone up. */
+  protected readonly count = linkedSignal({ source: this.rows.value, computation: () => STEP });
+  protected readonly shownRows = computed(() => (this.rows.value() || []).slice(0, this.count()));
 
-  protected async review({ event }: EventFeeSummary): Promise<void> {
-    const way = `/app/teamPayments/${this.feeType()}/${this.contactLabelId()}`;
-    await this.nav.navigateForward(`${way}/review/${event.eventFixtureId}`);
+  protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
+    this.count.update((count) => count + STEP);
+    await target.complete();
+  }
+
+  protected async review({ event, contactLabel }: EventFeeSummary): Promise<void> {
+    const team = this.hasSeveral() ? contactLabel.contactLabelId : this.team();
+    await this.teamPayments.openReview(this.feeType(), team, event.eventFixtureId);
   }
 }

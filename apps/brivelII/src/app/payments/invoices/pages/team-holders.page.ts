@@ -1,42 +1,54 @@
-import { Component, computed, inject, input, numberAttribute, resource, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  numberAttribute,
+  resource,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { amountAsked, isCollected } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
-import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { InvoiceMarkComponent } from '../components/invoice-mark.component';
 import { TeamChoiceComponent } from '../components/team-choice.component';
-import { shareOf } from '../data/membership-rows';
+import { type HolderRow, membershipGroups, passGroups, stateOf } from '../data/holders';
+import { shownSeason } from '../data/shown-season';
 import { TeamFeesService } from '../data/team-fees.service';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
-import { membershipPurchase, paymentDetails } from '../invoices.screens';
-
-type Group = 'paid' | 'outstanding' | 'none';
-
-interface Row {
-  contact: Contact;
-  invoices: Invoice[];
-  total: number;
-}
+import { membershipPurchase, passFilter, paymentDetails } from '../invoices.screens';
 
 /** Who of a team has a membership or a pass, who owes for one, and who has none. */
 @Component({
   selector: 'app-team-payments-holders',
   imports: [
     ionic,
-    NotLoadedComponent,
+    ChangeSeasonComponent,
     DateTimePipe,
+    InvoiceMarkComponent,
+    KnownComponent,
     MoneyPipe,
     StandardHeaderComponent,
     TeamChoiceComponent,
@@ -44,103 +56,217 @@ interface Row {
     UserImageComponent,
   ],
   templateUrl: './team-holders.page.html',
+  styles: `
+    .required {
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+    }
+  `,
 })
 export class TeamHoldersPage {
-  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
   private readonly fees = inject(TeamFeesService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly nav = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly sheets = inject(ActionSheetController);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly toasts = inject(ToastService);
+  private readonly rights = inject(RightsService).rights;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly feeType = input.required<'memberships' | 'passes'>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
 
-  private readonly type = computed(() =>
-    this.feeType() === 'passes' ? ProductType.Pass : ProductType.Membership,
-  );
-  private readonly isForced = signal(false);
+  protected readonly isPasses = computed(() => this.feeType() === 'passes');
+  private readonly type = computed(() => (this.isPasses() ? ProductType.Pass : ProductType.Membership));
+  protected readonly shown = shownSeason();
+  private readonly asked = computed(() => {
+    const season = (this.shown.season() || undefined)?.clubSeasonId;
+    if (!season || !this.teamPayments.isReady()) return undefined;
+    return { season, team: this.team(), isPasses: this.isPasses() };
+  });
+  protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
+  /** Who has none is missing in a team; of a whole club they would be too many. */
+  private readonly listsAll = computed(() => !this.fees.isWholeClub(this.team()));
+  protected readonly isTeam = computed(() => this.team() !== WHOLE_CLUB);
+  protected readonly currency = computed(() => this.club().currency);
+  protected readonly isTreasurer = this.teamPayments.isTreasurer;
+  /** How somebody paid, and why they pay less, is for who keeps the books. */
+  protected readonly seesDetails = computed(() => {
+    const { keepsMoney, keepsSectionMoney } = this.rights();
+    return keepsMoney || keepsSectionMoney;
+  });
+  protected readonly mayEdit = computed(() => this.rights().editsProducts);
+
+  /** What the club sells of it in the season. */
+  protected readonly products = resource({
+    params: () => this.asked(),
+    loader: async ({ params: { season } }) => {
+      const [all, type] = [await this.cps.getProducts(season), this.type()];
+      return (
+        all &&
+        all.filter(
+          ({ stripeProductTypeId, deletedTimestamp }) =>
+            stripeProductTypeId === type && deletedTimestamp === -1,
+        )
+      );
+    },
+  });
+  private isForced = false;
   protected readonly loading = resource({
-    params: () => (this.club().club ? { type: this.type(), team: this.contactLabelId() } : undefined),
-    loader: ({ params: { type, team } }) =>
-      this.fees.fees(team, type === ProductType.Pass ? 'pass' : 'membership', type, this.isForced()),
+    params: () => this.asked(),
+    loader: ({ params: { season, team, isPasses } }) =>
+      this.fees.holders(team, isPasses ? 'pass' : 'membership', season, this.isForced),
   });
   /** Until when the team's members have to have a membership; 0 for a team that requires none. */
   protected readonly requiredBy = resource({
-    params: () => (this.club().club && this.feeType() === 'memberships' ? this.contactLabelId() : undefined),
-    loader: async ({ params: team }) => {
-      const season = await this.cps.getCurrentClubSeason();
-      const required = season && (await this.cps.getSeasonRequiredProducts(season.clubSeasonId));
+    params: () => (this.isPasses() ? undefined : this.asked()),
+    loader: async ({ params: { season, team } }) => {
+      const required = await this.cps.getSeasonRequiredProducts(season);
       const row =
         required && required.stripeProductLabels.find(({ contactLabelId }) => contactLabelId === team);
-      return (row && row.requiredDueDate) || 0;
+      return required && ((row && row.requiredDueDate) || 0);
     },
   });
-  protected readonly isTeam = computed(() => this.contactLabelId() !== WHOLE_CLUB);
-  protected readonly currency = computed(() => this.club().currency);
-  protected readonly isTreasurer = this.teamPayments.isTreasurer;
 
   /** Of passes there are several. */
-  protected readonly product = signal('');
-  protected readonly products = computed(() => [
-    ...new Set(
-      (this.loading.value() || []).flatMap(({ invoices, paidInvoices }) =>
-        [...invoices, ...paidInvoices].flatMap(({ invoiceProducts: [line] }) => line?.title ?? []),
-      ),
-    ),
-  ]);
+  private readonly wanted = computed(() => this.teamPayments.passProductFilterIds() ?? []);
+  protected readonly chosenPasses = computed(() =>
+    (this.products.value() || []).filter(({ stripeProductId }) => this.wanted().includes(stripeProductId)),
+  );
   protected readonly groups = computed(() => {
-    const groups: Record<Group, Row[]> = { paid: [], outstanding: [], none: [] };
-    const fits = ({ invoiceProducts: [line] }: Invoice) => !this.product() || line?.title === this.product();
-    for (const { contact, invoices, paidInvoices } of this.loading.value() || []) {
-      const open = invoices.filter(fits);
-      const isHeld = (invoice: Invoice) =>
-        isCollected(invoice) ||
-        invoice.goCardlessStatus === 'DEFERRED' ||
-        invoice.paymentDueTimestamp > Date.now();
-      const held = [...paidInvoices.filter(fits), ...open.filter(isHeld)];
-      const owed = open.filter((invoice) => !isHeld(invoice));
-      const row = (list: Invoice[]) => ({
-        ...{ contact, invoices: list },
-        total: sumOf(list.map((one) => amountAsked(shareOf(one, contact.userAccountId)))),
-      });
-      // Of passes somebody may have one and owe for another.
-      if (held.length && (!owed.length || this.feeType() === 'passes')) groups.paid.push(row(held));
-      if (owed.length) groups.outstanding.push(row(owed));
-      if (held.length || owed.length) continue;
-      if (this.isTeam()) groups.none.push(row([]));
-    }
-    const order: Group[] = ['outstanding', 'none', 'paid'];
-    return order
-      .map((group) => ({
-        group,
-        rows: groups[group].sort((one, other) => one.contact.lastName.localeCompare(other.contact.lastName)),
-      }))
-      .filter(({ rows }) => rows.length);
+    const holders = this.loading.value() || [];
+    if (!this.isPasses()) return membershipGroups(holders, this.listsAll());
+    const wanted = new Set(this.chosenPasses().map(({ stripeProductId }) => stripeProductId));
+    const fits = ({ invoiceProducts: [line] }: Invoice) =>
+      !wanted.size || wanted.has(line?.stripeProductId ?? 0);
+    const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));
+    return passGroups(narrowed, this.listsAll());
   });
+  /** What is missing before there can be anything here. */
+  protected readonly missing = computed(() => {
+    if (this.shown.season() === null) return 'noSeasons';
+    const products = this.products.value();
+    return products && !products.length && !this.groups().length ? 'noProducts' : '';
+  });
+  protected readonly nameOf = fullName;
 
-  /** Who has none can be given one. */
-  protected async open({ contact, invoices }: Row): Promise<void> {
-    // Coaches take money for memberships, but not for passes.
-    if (this.feeType() === 'passes' && !this.isTreasurer()) {
-      return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
-    }
-    const changed = invoices.length
-      ? await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel)
-      : this.isTreasurer() &&
-        (await this.modals.open(
-          membershipPurchase,
-          {
-            ...{ targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] },
-            onlyShowProductTypeId: this.type(),
-          },
-          { ...panel, stack: true },
-        ));
-    if (changed) this.reload();
+  constructor() {
+    // Who comes for the first time says which passes they look after.
+    effect(() => {
+      const isOpen = this.isPasses() && this.teamPayments.passProductFilterIds() === undefined;
+      const { length: count } = this.products.value() || [];
+      const hasInvoices = (this.loading.value() || []).some(({ invoices }) => invoices.length);
+      if (isOpen && count > 1 && hasInvoices) untracked(() => void this.choosePasses());
+    });
   }
 
-  protected reload(): void {
-    this.isForced.set(true);
+  /** Whether they pay less than others, and how they paid, or that they didn't. */
+  protected details(invoices: Invoice[]): string {
+    const [first] = invoices;
+    if (!first) return '';
+    const { paymentType, amountCash } = first;
+    const line = first.invoiceProducts[0];
+    const isOtherCash = invoices.length === 1 && paymentType === 'CASH' && amountCash !== line?.costCash;
+    return [
+      line?.concession?.concessionType,
+      this.language.text(
+        paymentType ? `payments.types.${paymentType}` : `teamPayments.states.${stateOf(first)}`,
+      ),
+      isOtherCash ? this.language.text('teamPayments.cashChanged') : '',
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  }
+
+  /** What was asked after somebody changed it, and why. */
+  protected adjusted({ amount, amountCash = amount, currency, notes }: Invoice, count = 1): string {
+    const [card, cash] = [amount, amountCash].map((one) => this.money.format(one, currency));
+    const sums = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
+    const more = count > 1 ? ` (${this.language.text('teamPayments.firstOf', { count })})` : '';
+    return `${this.language.text('payments.adjusted')}: ${sums}${more}. ${notes}`;
+  }
+
+  protected async choosePasses(): Promise<void> {
+    const passProducts = this.products.value() || [];
+    const chosen = this.wanted();
+    const result = await this.modals.open(
+      passFilter,
+      { passProducts, passProductFilterIds: chosen },
+      { ...sheet, backdropDismiss: false },
+    );
+    this.teamPayments.passProductFilterIds.set(result?.selected ?? chosen);
+  }
+
+  protected async open(row: HolderRow): Promise<void> {
+    // Coaches take money for memberships, but not for passes.
+    if (this.isPasses() && !this.isTreasurer()) {
+      return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
+    }
+    const { contact, invoices } = row;
+    if (invoices.length) {
+      const kind = this.feeType();
+      if (await this.modals.open(paymentDetails, { contact, invoices, kind }, panel)) this.reload();
+      return;
+    }
+    if (!this.isTreasurer()) return;
+    const menu = await this.sheets.create({
+      header: this.language.text(`teamPayments.options.${this.feeType()}`),
+      buttons: [
+        { text: this.language.text('teamPayments.options.all'), data: 'all' },
+        { text: this.language.text(`teamPayments.options.set${this.feeType()}`), data: 'set' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await menu.present();
+    const { data } = await menu.onDidDismiss<'all' | 'set' | undefined>();
+    if (data === 'all') await this.teamPayments.openMember(this.feeType(), this.team(), contact);
+    if (data !== 'set') return;
+    const inputs = { targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] };
+    const given = await this.modals.open(
+      membershipPurchase,
+      { ...inputs, onlyShowProductTypeId: this.type() },
+      { ...panel, stack: true },
+    );
+    if (given) this.reload();
+  }
+
+  /** What a required membership means, and who can change it. */
+  protected async dueDateInfo(): Promise<void> {
+    const isEditor = this.mayEdit();
+    const who = isEditor ? 'Admins' : 'NonAdmins';
+    const alert = await this.alerts.create({
+      message: `teamPayments.membershipsPage.dueDateExplain${who}`,
+      buttons: [{ text: `teamPayments.membershipsPage.${this.nextStep()}`, role: 'go' }, 'Ok'],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'go') await this.goOn();
+  }
+
+  protected nextStep(): 'manageProducts' | 'contactClubAdmin' {
+    return this.mayEdit() ? 'manageProducts' : 'contactClubAdmin';
+  }
+
+  protected async goOn(): Promise<void> {
+    const device = this.resolution.isMobileResolution ? '' : 'md/';
+    await this.nav.navigateForward(
+      this.mayEdit() ? `/app/manage/${device}products` : '/app/contacts/contactAdmins',
+    );
+  }
+
+  protected again(): void {
+    this.shown.again();
+    this.products.reload();
+    this.reload();
+  }
+
+  private reload(): void {
+    this.isForced = true;
     this.loading.reload();
   }
 }

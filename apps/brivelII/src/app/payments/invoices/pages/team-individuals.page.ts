@@ -79,16 +79,18 @@ export class TeamPaymentsIndividualsPage {
   private readonly links = inject(PaymentLinksService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(ActionSheetController);
-  private readonly isTreasurer = inject(TeamPaymentsService).isTreasurer;
+  private readonly teamPayments = inject(TeamPaymentsService);
+  private readonly isTreasurer = this.teamPayments.isTreasurer;
   private readonly progress = inject(ProgressService);
   private readonly clubs = inject(ClubService);
 
   readonly feeType = input.required<Kind>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
 
+  protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
   private readonly isForced = signal(false);
   protected readonly loading = resource({
-    params: () => ({ kind: this.feeType(), team: this.contactLabelId() }),
+    params: () => (this.teamPayments.isReady() ? { kind: this.feeType(), team: this.team() } : undefined),
     loader: ({ params: { kind, team } }) =>
       kind === 'individuals'
         ? this.fees.fees(team, undefined, undefined, this.isForced())

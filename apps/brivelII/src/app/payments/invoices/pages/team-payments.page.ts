@@ -1,10 +1,16 @@
-import { Component, inject } from '@angular/core';
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, map } from 'rxjs';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 import { type FeeKind, feeKinds, TeamPaymentsService } from '../data/team-payments.service';
+import { TeamPaymentsEventListPage } from './team-events.page';
 
 const icons: Record<FeeKind, string> = {
   individuals: 'people-outline',
@@ -18,43 +24,104 @@ const icons: Record<FeeKind, string> = {
   passes: 'ticket-outline',
 };
 
-/** What the members of one's teams owe and have paid, by what it is for. */
+/** What the members of one's teams owe and have paid, by what it is for; on a wide window what was chosen, too. */
 @Component({
   selector: 'app-team-payments',
-  imports: [ionic, OutstandingFeesComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [
+    ionic,
+    NgTemplateOutlet,
+    OutstandingFeesComponent,
+    StandardHeaderComponent,
+    TeamPaymentsEventListPage,
+    TranslatePipe,
+  ],
   template: `
-    <ion-header class="ion-no-border">
-      <app-standard-header
-        [title]="'teamPayments.title' | translate"
-        [backButton]="true"
-        defaultHref="/app/dashboard"
-      />
-    </ion-header>
-    <ion-content>
-      @if (isTreasurer()) {
-        <app-outstanding-payments-card doCalc />
-      } @else {
-        <p>{{ 'teamPayments.intro' | translate }}</p>
-      }
-      <ion-list>
-        @for (kind of kinds; track kind) {
-          <ion-item button detail (click)="loadFees(kind)">
-            <ion-icon slot="start" [name]="icons[kind]" aria-hidden="true" />
-            <ion-label>
-              {{ 'teamPayments.heading.' + kind | translate }}
-              <p>{{ 'teamPayments.description.' + kind | translate }}</p>
-            </ion-label>
-          </ion-item>
+    @if (isMobile) {
+      <ng-container [ngTemplateOutlet]="list" />
+    } @else {
+      <div class="panes" [class.open]="child()">
+        @if (reviewed(); as events) {
+          <app-team-payments-event-list
+            class="ion-page"
+            [feeType]="events.kind"
+            [contactLabelId]="events.team"
+            [openEventId]="events.id"
+          />
+        } @else {
+          <div class="ion-page"><ng-container [ngTemplateOutlet]="list" /></div>
         }
-      </ion-list>
-    </ion-content>
+        <ion-router-outlet [animated]="false" />
+      </div>
+    }
+    <ng-template #list>
+      <ion-header class="ion-no-border">
+        <app-standard-header
+          [title]="'teamPayments.title' | translate"
+          [backButton]="true"
+          defaultHref="/app/dashboard"
+        />
+      </ion-header>
+      <ion-content>
+        @if (hasNone()) {
+          <div class="empty">
+            <ion-icon name="wallet-outline" aria-hidden="true" />
+            <h2>{{ 'teamPayments.noTeam' | translate }}</h2>
+            <p>{{ 'teamPayments.noTeamText' | translate }}</p>
+          </div>
+        } @else {
+          @if (isTreasurer()) {
+            <app-outstanding-payments-card doCalc />
+          } @else {
+            <p>{{ 'teamPayments.intro' | translate }}</p>
+          }
+          <ion-list>
+            @for (kind of kinds; track kind) {
+              <ion-item
+                button
+                detail
+                [attr.aria-current]="child()?.kind === kind || null"
+                (click)="loadFees(kind)"
+              >
+                <ion-icon slot="start" [name]="icons[kind]" aria-hidden="true" />
+                <ion-label>
+                  {{ 'teamPayments.heading.' + kind | translate }}
+                  <p>{{ 'teamPayments.description.' + kind | translate }}</p>
+                </ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        }
+      </ion-content>
+    </ng-template>
   `,
 })
 export class TeamPaymentsPage {
   private readonly teamPayments = inject(TeamPaymentsService);
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isTreasurer = this.teamPayments.isTreasurer;
+  protected readonly hasNone = this.teamPayments.hasNone;
   protected readonly kinds = feeKinds;
   protected readonly icons = icons;
+
+  private readonly router = inject(Router);
+  private readonly url = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(({ urlAfterRedirects }) => urlAfterRedirects),
+    ),
+    { initialValue: this.router.url },
+  );
+  /** What stands beside the list. */
+  protected readonly child = computed(() => {
+    const [, kind, team, id] = this.url().match(/teamPayments\/md\/(\w+)\/(-?\d+)(?:\/review\/(\d+))?/) ?? [];
+    return kind ? { kind, team: Number(team), id: Number(id ?? 0) } : undefined;
+  });
+  /** Of an event the other events stand beside it. */
+  protected readonly reviewed = computed(() => {
+    const { kind, team = 0, id = 0 } = this.child() ?? {};
+    const ofEvents = (['matchFee', 'training', 'social'] as const).find((one) => one === kind);
+    return id && ofEvents ? { kind: ofEvents, team, id } : undefined;
+  });
 
   protected loadFees(kind: FeeKind): Promise<void> {
     return this.teamPayments.loadFees(kind);

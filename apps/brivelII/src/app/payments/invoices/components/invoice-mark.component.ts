@@ -1,0 +1,50 @@
+import { Component, computed, input } from '@angular/core';
+import '@app/shared/icons';
+import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
+import { ionic } from '@app/shared/ionic';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type InvoiceState, stateOf } from '../data/holders';
+
+const icons: Record<InvoiceState, string> = {
+  paid: 'checkmark-circle',
+  refunded: 'arrow-undo-outline',
+  pending: 'hourglass-outline',
+  overdue: 'alert-circle',
+  deleted: 'trash-outline',
+  due: 'ellipse-outline',
+};
+
+/** How it stands with an invoice: a sign for the eye, a word for who points at it or listens. */
+@Component({
+  selector: 'app-invoice-mark',
+  imports: [ionic, TooltipDirective, TranslatePipe],
+  template: `
+    @let word = 'teamPayments.states.' + state() | translate;
+    <ion-icon
+      role="img"
+      size="small"
+      [class]="state()"
+      [name]="icons[state()]"
+      [attr.aria-label]="word"
+      [tooltip]="word"
+    />
+  `,
+  styles: `
+    ion-icon {
+      vertical-align: -4px;
+    }
+    .paid {
+      color: var(--yes);
+    }
+    .overdue {
+      color: var(--no);
+    }
+  `,
+})
+export class InvoiceMarkComponent {
+  readonly invoice = input.required<Invoice>();
+
+  protected readonly icons = icons;
+  protected readonly state = computed(() => stateOf(this.invoice()));
+}

@@ -1,0 +1,54 @@
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { expect, it } from 'vitest';
+import { membershipGroups, passGroups, stateOf } from './holders';
+
+const now = Date.now();
+const day = 86_400_000;
+const invoice = (fields: Partial<Invoice> = {}): Invoice =>
+  ({
+    ...{ userAccountId: 1, amount: 10, paidTimestamp: -1, refundedTimestamp: -1, paymentType: null },
+    ...{ paymentDueTimestamp: now - day, invoiceProducts: [], stripeInvoiceItems: [] },
+    ...fields,
+  }) as Partial<Invoice> as Invoice;
+const paid = invoice({ paidTimestamp: now - 2 * day, paymentType: 'STRIPE' });
+const holder = (lastName: string, invoices: Invoice[]) => ({
+  contact: { userAccountId: 1, firstName: 'A', lastName } as Contact,
+  invoices,
+});
+const shown = (groups: ReturnType<typeof passGroups>) =>
+  groups.map(({ group, rows }) => [group, ...rows.map((row) => `${row.contact.lastName} ${row.total}`)]);
+
+it.each([
+  ['paid', paid],
+  ['refunded', { ...paid, refundedTimestamp: now }],
+  ['overdue', invoice()],
+  ['overdue', invoice({ deletedTimestamp: now })],
+  ['deleted', invoice({ deletedTimestamp: now, paymentDueTimestamp: now + day })],
+  ['pending', invoice({ goCardlessStatus: 'PENDING' })],
+  ['due', invoice({ paymentDueTimestamp: now + day, deletedTimestamp: -1 })],
+])('says "%s" of an invoice', (state, one) => expect(stateOf(one)).toBe(state));
+
+it('lists who has a membership before who owes for it, and who has none only in a team', () => {
+  const holders = [
+    holder('Zorn', [paid, invoice()]),
+    holder('Abel', [paid]),
+    holder('Berg', [invoice({ paymentDueTimestamp: now + day })]),
+    holder('Cole', []),
+  ];
+  expect(shown(membershipGroups(holders, true))).toEqual([
+    ['paid', 'Abel 10', 'Zorn 20'],
+    ['outstanding', 'Berg 10'],
+    ['noPass', 'Cole 0'],
+  ]);
+  expect(membershipGroups(holders, false)).toHaveLength(2);
+});
+
+it('lists who has one pass and owes for another in both groups', () => {
+  const later = invoice({ paymentDueTimestamp: now + day });
+  const holders = [holder('Abel', [paid, later, invoice({ goCardlessStatus: 'FAILED', amount: 5 })])];
+  expect(shown(passGroups(holders, true))).toEqual([
+    ['outstanding', 'Abel 5'],
+    ['paid', 'Abel 20'],
+  ]);
+});

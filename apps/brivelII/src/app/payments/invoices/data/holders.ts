@@ -1,0 +1,83 @@
+import { amountAsked, isCollected } from '@common/invoices';
+import { sumOf } from '@common/money';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { shareOf } from './membership-rows';
+
+/** What a member was asked to pay for a membership or for passes in a season, the first due first. */
+export interface Holder {
+  contact: Contact;
+  invoices: Invoice[];
+}
+
+export type HolderGroup = 'paid' | 'outstanding' | 'noPass';
+
+export interface HolderRow extends Holder {
+  total: number;
+}
+
+export type InvoiceState = 'refunded' | 'paid' | 'pending' | 'overdue' | 'deleted' | 'due';
+
+/** A payment that is late and on its way is no longer late. */
+export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
+  if (invoice.refundedTimestamp > 0) return 'refunded';
+  if (invoice.paidTimestamp > 1) return 'paid';
+  if (isCollected(invoice) || invoice.goCardlessStatus === 'DEFERRED') return 'pending';
+  if (invoice.paymentDueTimestamp > 0 && invoice.paymentDueTimestamp < now) return 'overdue';
+  return (invoice.deletedTimestamp ?? -1) > 0 ? 'deleted' : 'due';
+}
+
+const isUnderWay = (invoice: Invoice) => stateOf(invoice) === 'pending';
+
+/** Who has begun to pay for their membership has it; what is still to come says each invoice. */
+export function membershipGroups(holders: readonly Holder[], listsAll: boolean) {
+  return grouped(['paid', 'outstanding', 'noPass'], holders, ({ contact, invoices }) => {
+    const [first] = invoices;
+    if (!first) return listsAll ? [['noPass', rowOf(contact, [])]] : [];
+    const isHeld = first.paidTimestamp > 1 || isUnderWay(first);
+    return [[isHeld ? 'paid' : 'outstanding', rowOf(contact, invoices)]];
+  });
+}
+
+/** Of passes somebody can have one and owe for another: they stand in both groups. One that isn't due yet is held. */
+export function passGroups(holders: readonly Holder[], listsAll: boolean, now = Date.now()) {
+  return grouped(['outstanding', 'noPass', 'paid'], holders, ({ contact, invoices }) => {
+    const isHeld = (invoice: Invoice) =>
+      invoice.paidTimestamp > 1 || invoice.paymentDueTimestamp > now || isUnderWay(invoice);
+    const held = invoices.filter(isHeld);
+    const owed = invoices.filter((invoice) => !isHeld(invoice));
+    if (!invoices.length) return listsAll ? [['noPass', rowOf(contact, [])]] : [];
+    return [
+      ...(held.length ? [['paid', rowOf(contact, held)] as const] : []),
+      ...(owed.length ? [['outstanding', rowOf(contact, owed)] as const] : []),
+    ];
+  });
+}
+
+const rowOf = (contact: Contact, invoices: Invoice[]): HolderRow => ({
+  contact,
+  invoices,
+  total: sumOf(
+    invoices
+      .filter(({ refundedTimestamp }) => refundedTimestamp < 1)
+      .map((one) => amountAsked(shareOf(one, contact.userAccountId))),
+  ),
+});
+
+const collator = new Intl.Collator();
+const byName = ({ contact: one }: HolderRow, { contact: other }: HolderRow) =>
+  collator.compare(`${one.lastName} ${one.firstName}`, `${other.lastName} ${other.firstName}`);
+
+function grouped(
+  order: readonly HolderGroup[],
+  holders: readonly Holder[],
+  placesOf: (holder: Holder) => (readonly [HolderGroup, HolderRow])[],
+): { group: HolderGroup; rows: HolderRow[] }[] {
+  const places = holders.flatMap(placesOf);
+  return order
+    .map((group) => ({
+      group,
+      rows: places.flatMap(([place, row]) => (place === group ? row : [])).sort(byName),
+    }))
+    .filter(({ rows }) => rows.length);
+}

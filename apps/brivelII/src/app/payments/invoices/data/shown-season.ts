@@ -1,0 +1,41 @@
+import { computed, inject, linkedSignal, resource, type Signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import type { Known } from '@common/first-known';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { ClubProductsService } from '../../products/data/club-products.service';
+
+export interface ShownSeason {
+  seasons: Signal<ClubSeason[]>;
+  /** null where the club has none. */
+  season: Signal<Known<ClubSeason | null>>;
+  show: (season: ClubSeason) => void;
+  again: () => void;
+}
+
+/** Of which season a page speaks: the one in which the club sells, until the person looks into another. */
+export function shownSeason(): ShownSeason {
+  const cps = inject(ClubProductsService);
+  const club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  const code = computed(() => club().club);
+  const loading = resource({
+    params: () => code() || undefined,
+    loader: async () => {
+      const [seasons, current] = await Promise.all([cps.getAllClubSeasons(), cps.getCurrentClubSeason()]);
+      return seasons && { seasons, current: seasons.length ? current : null };
+    },
+  });
+  const chosen = linkedSignal<string, ClubSeason | undefined>({
+    source: code,
+    computation: () => undefined,
+  });
+  return {
+    seasons: computed(() => (loading.value() || undefined)?.seasons ?? []),
+    season: computed(() => {
+      const known = loading.isLoading() ? undefined : loading.value();
+      return chosen() ?? (known && known.current);
+    }),
+    show: (season) => chosen.set(season),
+    again: () => loading.reload(),
+  };
+}

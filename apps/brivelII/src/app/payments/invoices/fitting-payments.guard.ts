@@ -1,0 +1,14 @@
+import { inject } from '@angular/core';
+import { type CanActivateFn, Router } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+
+/** On a wide window a team's payments stand beside their list, at an address of their own: links open on both. */
+export const fittingPayments: CanActivateFn = (_, { url }) => {
+  const isMobile = inject(ResolutionService).isMobileResolution;
+  const isBeside = url.includes('/teamPayments/md/');
+  if (isMobile !== isBeside) return true;
+  const [from, to] = isMobile
+    ? ['/teamPayments/md/', '/teamPayments/']
+    : ['/teamPayments/', '/teamPayments/md/'];
+  return inject(Router).parseUrl(url.replace(from, to));
+};

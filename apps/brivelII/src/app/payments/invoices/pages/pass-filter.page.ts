@@ -1,0 +1,112 @@
+import { Component, computed, input, linkedSignal } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Product } from '@common/wire/payments/products';
+import { TranslatePipe } from '@ngx-translate/core';
+import { productPicture } from '../../products/data/product-picture';
+
+/** Which of the club's passes somebody looks after. */
+@Component({
+  selector: 'app-pass-filter-modal',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'teamPayments.passPage.select' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <div class="page">
+      <p>{{ 'teamPayments.passPage.which' | translate }}</p>
+      <ion-list>
+        <ion-item>
+          <ion-checkbox
+            justify="space-between"
+            [checked]="hasAll()"
+            [indeterminate]="!hasAll() && selected().size > 0"
+            (ionChange)="toggleAll($event.detail.checked)"
+            >{{ 'teamPayments.passPage.toggleAll' | translate }}</ion-checkbox
+          >
+        </ion-item>
+        @for (pass of passProducts(); track pass.stripeProductId) {
+          <ion-item>
+            @if (picture(pass.clubMedias); as address) {
+              <img slot="start" alt="" [src]="address" />
+            } @else {
+              <ion-icon slot="start" name="ticket-outline" aria-hidden="true" />
+            }
+            <ion-checkbox
+              justify="space-between"
+              [checked]="selected().has(pass.stripeProductId)"
+              (ionChange)="toggle(pass, $event.detail.checked)"
+            >
+              {{ pass.title }}
+              <p class="soft">
+                {{
+                  'teamPayments.passPage.concessions'
+                    | translate: { count: pass.concessionaryProducts.length }
+                }}
+              </p>
+            </ion-checkbox>
+          </ion-item>
+        }
+      </ion-list>
+      <ion-button expand="block" (click)="filter()">{{
+        'teamPayments.passPage.filter' | translate
+      }}</ion-button>
+    </div>
+  `,
+  styles: `
+    .page {
+      display: grid;
+      gap: var(--space-4);
+      max-block-size: 80vh;
+      overflow: auto;
+      padding: var(--space-4) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-4));
+    }
+    img {
+      inline-size: 48px;
+      block-size: 48px;
+      border-radius: var(--radius-control);
+      object-fit: cover;
+    }
+  `,
+})
+export class PassFilterModalComponent extends ModalScreen<{ selected: number[] }> {
+  readonly passProducts = input.required<Product[]>();
+  readonly passProductFilterIds = input.required<number[]>();
+
+  protected readonly selected = linkedSignal<ReadonlySet<number>>(() => new Set(this.passProductFilterIds()));
+  protected readonly hasAll = computed(() =>
+    this.passProducts().every(({ stripeProductId }) => this.selected().has(stripeProductId)),
+  );
+  protected readonly picture = productPicture;
+
+  constructor() {
+    super();
+  }
+
+  protected toggleAll(isOn: boolean): void {
+    // The box follows the others, too.
+    if (isOn === this.hasAll()) return;
+    this.selected.set(new Set(isOn ? this.passProducts().map(({ stripeProductId }) => stripeProductId) : []));
+  }
+
+  protected toggle({ stripeProductId }: Product, isOn: boolean): void {
+    const next = new Set(this.selected());
+    if (isOn) next.add(stripeProductId);
+    else next.delete(stripeProductId);
+    this.selected.set(next);
+  }
+
+  protected async filter(): Promise<void> {
+    await this.close({ selected: [...this.selected()] });
+  }
+}
