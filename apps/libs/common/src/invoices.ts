@@ -58,6 +58,14 @@ export const isOwnWish = (
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
   /PENDING|PAID/.test(goCardlessStatus ?? '');
 
+/** Who took cash, a transfer or a card at a terminal; 0 for what was paid online. */
+export const collectorOf = ({
+  paymentType,
+  collectedById = 0,
+  amendById = 0,
+}: Pick<Invoice, 'paymentType' | 'collectedById' | 'amendById'>): number =>
+  paymentType === 'CASH' || paymentType === 'BACS' || paymentType === 'POS' ? collectedById || amendById : 0;
+
 /** The tax in an amount that includes it; `vat` is 0.2 for 20 per cent. */
 export const taxIn = (amount: number, vat = 0): number =>
   sumOf([amount, -fromMinor(inMinor(amount / (1 + vat)))]);

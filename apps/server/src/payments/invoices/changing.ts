@@ -92,7 +92,7 @@ function insistOwed(invoice: Invoice): void {
 }
 
 const unpaid: Partial<Invoice> = {
-  ...{ paidTimestamp: -1, paymentType: null, paidById: 0, clubIncome: 0 },
+  ...{ paidTimestamp: -1, paymentType: null, paidById: 0, collectedById: 0, clubIncome: 0 },
   ...{ goCardlessStatus: null, goCardlessMandateId: 0 },
 };
 
@@ -111,7 +111,8 @@ function take(
 ): Invoice {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
   insistOwed(invoice);
-  return ledger.change(stripeInvoiceId, paidBy(invoice, paymentType), session);
+  const fields = { ...paidBy(invoice, paymentType), collectedById: session.userId };
+  return ledger.change(stripeInvoiceId, fields, session);
 }
 
 /** Something else instead, or the same at another price. A plan of as many instalments keeps its invoices. */

@@ -130,6 +130,7 @@ class Books {
     const amount = (paymentType === 'CASH' ? invoice.amountCash : invoice.amount) ?? invoice.amount;
     const stripeFee = paymentType === 'STRIPE' ? Math.round(amount * 1.5 + 20) / 100 : 0;
     Object.assign(invoice, { paymentType, paidTimestamp, paidById: invoice.userAccountId, stripeFee });
+    if (['CASH', 'BACS', 'POS'].includes(paymentType)) invoice.collectedById = this.treasurer;
     invoice.clubIncome = Math.round((amount - stripeFee) * 100) / 100;
     if (paymentType === 'GOCARDLESS') {
       Object.assign(invoice, { goCardlessStatus: 'PAID', goCardlessMandateId: 100 + invoice.userAccountId });

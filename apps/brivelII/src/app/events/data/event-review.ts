@@ -1,4 +1,4 @@
-import { amountAsked, isCollected, isWaived } from '@common/invoices';
+import { amountAsked, collectorOf, isCollected, isWaived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -129,17 +129,15 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
   const by = (type: Invoice['paymentType'], invoices = paid) =>
     sumOf(invoices.filter(({ paymentType }) => paymentType === type).map(amountAsked));
   const known = (ids: number[]) => [...new Set(ids)].flatMap((id) => find(id) ?? []);
-  // Who notes a payment in cash has changed the invoice last.
-  const collector = ({ amendById, paidById, paymentType }: Invoice) =>
-    paymentType === 'CASH' ? (amendById ?? paidById ?? 0) : 0;
+  const cash = paid.filter(({ paymentType }) => paymentType === 'CASH');
   return {
     ...{ cashCollected: by('CASH'), stripeCollected: by('STRIPE'), goCardlessCollected: by('GOCARDLESS') },
     ...{ bacsCollected: by('BACS'), posCollected: by('POS') },
-    cashCollectors: known(paid.map(collector)).map((contact) => ({
+    cashCollectors: known(cash.map(collectorOf)).map((contact) => ({
       contact,
       cashCollected: by(
         'CASH',
-        paid.filter((invoice) => collector(invoice) === contact.userAccountId),
+        cash.filter((invoice) => collectorOf(invoice) === contact.userAccountId),
       ),
     })),
     matchFeeCreator: known(

@@ -66,6 +66,7 @@ type PageSegment = 'profile' | 'allocate' | 'timeline';
 const openedFor: Partial<Record<AdminSource, Section>> = {
   selectionManager: 'selection',
   paymentsCenter: 'payments',
+  teamPayments: 'payments',
 };
 
 /** A member, and all that the reader may do about them: a page of its own, beside a list, in a modal or on a stack. */
@@ -138,7 +139,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     this.adminSource() === 'allocate' ? 'allocate' : 'profile',
   );
   protected readonly currentSection = linkedSignal<Section>(
-    () => openedFor[this.adminSource() ?? ''] ?? 'profile',
+    () => openedFor[this.view.adminSource()] ?? 'profile',
   );
   /** Beside the teams there is room for the member's matches, and a phone has hardly that. */
   protected readonly picksOnly = computed(
@@ -172,7 +173,8 @@ export class ContactDetailPage extends ModalScreen<void> {
     const isLive = !view.isDeleted();
     const stats: Section[] = isLive && this.stats() ? ['stats'] : [];
     const asked = !!view.answers()?.length;
-    if (!view.inAdminCentre() && !(asked && (view.isManager() || view.isOwner()))) {
+    const isAboutMoney = view.adminSource() === 'teamPayments';
+    if (!view.inAdminCentre() && !isAboutMoney && !(asked && (view.isManager() || view.isOwner()))) {
       return stats.length && !view.adminView() ? ['profile', ...stats] : [];
     }
     return [

@@ -8,7 +8,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { TakenAs } from './data/invoice-options.service';
 import type { MembershipOption } from './data/membership-options';
-import type { EventPurpose } from './data/quick-entries';
+import type { EventPurpose, FeeKind } from './data/quick-entries';
 import type { Refused } from './data/refusals';
 
 // What other areas may open here.
@@ -17,7 +17,7 @@ export const membershipCards: Modal<{ currentClub: ClubRecord; currentUser: Curr
   import('./pages/membership-cards.page').then((m) => m.MembershipCardsComponent);
 
 /** The short ways to charge somebody. Open it with `QuickLinksService.open`. */
-export const paymentRequest: Modal<{ productTarget?: ProductType }, void> = () =>
+export const paymentRequest: Modal<{ productTarget?: ProductType; charged?: FeeKind }, void> = () =>
   import('./pages/payment-request.page').then((m) => m.PaymentRequestComponent);
 
 // The pages of the quick links stand on their stack.

@@ -11,7 +11,7 @@ import type { ProductType } from '@common/product-type';
 import type { IonNav } from '@ionic/angular/ion-nav';
 import { distinctUntilChanged, map, type Observable } from 'rxjs';
 import { eventSelector, paymentRequest, sorryPage, teamChooser } from '../invoices.screens';
-import type { EventPurpose } from './quick-entries';
+import type { EventPurpose, FeeKind } from './quick-entries';
 import { type Refusal, refusal } from './refusals';
 
 /** The short ways to what a club does with money. */
@@ -32,6 +32,11 @@ export class QuickLinksService {
   /** With a kind of product it goes on at once with what there is to sell. */
   async open(productTarget?: ProductType): Promise<void> {
     await this.modals.open(paymentRequest, { productTarget }, { ...panel, stack: true });
+  }
+
+  /** Goes on at once with charging for one kind. */
+  async charge(kind: FeeKind): Promise<void> {
+    await this.modals.open(paymentRequest, { charged: kind }, { ...panel, stack: true });
   }
 
   /** Goes on with an event of the person's only team, or of one that they choose. */

@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { firstKnown } from '@common/first-known';
 import { amountAsked, isCollected, isCredit, isPaid } from '@common/invoices';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
@@ -52,6 +53,7 @@ export class TeamFeesService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
+  private readonly rights = inject(RightsService);
   private readonly teamPayments = inject(TeamPaymentsService);
 
   /** Of who doesn't keep its books it is all of their own teams. */
@@ -61,7 +63,10 @@ export class TeamFeesService {
 
   async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
     // On a new device the book begins with oneself.
-    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    await Promise.all([
+      firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean))),
+      firstValueFrom(this.rights.known),
+    ]);
     const all = await firstKnown(this.book.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (this.isWholeClub(contactLabelId)) return live;

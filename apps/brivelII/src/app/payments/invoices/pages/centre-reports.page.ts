@@ -25,7 +25,7 @@ import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { amountAsked } from '@common/invoices';
+import { amountAsked, collectorOf } from '@common/invoices';
 import type { Known } from '@common/first-known';
 import { labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -188,9 +188,7 @@ export class PaymentCentreReportsPage {
       ...invoice,
       contact: members.get(invoice.userAccountId),
       productTitle: invoice.invoiceProducts.map(({ title }) => title).join(', '),
-      collectedByContact: takenByHand.includes(invoice.paymentType ?? '')
-        ? members.get(invoice.amendById ?? 0)
-        : undefined,
+      collectedByContact: members.get(collectorOf(invoice)),
     }));
   });
   protected readonly shown = computed(() => {
@@ -547,4 +545,3 @@ export class PaymentCentreReportsPage {
 }
 
 const DAY = 86_400_000;
-const takenByHand = ['CASH', 'BACS', 'POS'];

@@ -13,21 +13,26 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { ChatService } from '@app/chats/data/chat.service';
-import { amountAsked, isCredit } from '@common/invoices';
+import { amountAsked, collectorOf, isCredit } from '@common/invoices';
+import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { invoiceName } from '../../accounts/data/statements';
 import { ClubInvoicesService } from '../data/club-invoices.service';
+import { AutoPayBadgeComponent } from '../components/auto-pay-badge.component';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { TeamFeesService } from '../data/team-fees.service';
+import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
 /** What one member owes or has paid, or one order of theirs. Closes with true once something was changed. */
 @Component({
   selector: 'app-payment-details',
   imports: [
     ionic,
+    AutoPayBadgeComponent,
     ContactInvoiceComponent,
     DateTimePipe,
     MoneyPipe,
@@ -53,7 +58,9 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   private readonly chats = inject(ChatService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
+  private readonly fees = inject(TeamFeesService);
   private readonly options = inject(InvoiceOptionsService);
+  private readonly teamPayments = inject(TeamPaymentsService);
 
   readonly contact = input.required<Contact>();
   readonly invoices = input.required<Invoice[]>();
@@ -68,12 +75,16 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly total = computed(() =>
     sumOf(this.shown().flatMap((one) => (isCredit(one) ? [] : amountAsked(one)))),
   );
+  /** What of it the monthly payment takes. */
+  protected readonly autoPay = computed(() => this.fees.amounts(this.shown(), 'all').autoPay);
   protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
   protected readonly isPaid = computed(() => this.shown().every(({ paidTimestamp }) => paidTimestamp > -1));
   protected readonly isFulfilledAlready = computed(() => (this.order()?.fulfilledById ?? 0) > 0);
   protected readonly markAsPaid = signal(false);
   protected readonly isFulfilled = signal(false);
-  protected readonly nameOf = invoiceName;
+  protected readonly titleOf = invoiceName;
+  protected readonly nameOf = fullName;
+  protected readonly hasLeft = isDeletedMember;
   private isChanged = false;
 
   protected readonly confirm = new Task(async () => {
@@ -100,8 +111,17 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     await this.close(true);
   });
 
+  protected readonly collectorOf = collectorOf;
+
   protected personOf(id = 0): Contact | undefined {
     return id > 0 ? this.book.getContactSync(id) : undefined;
+  }
+
+  /** Their page, with what else they owe and have paid. */
+  protected async showAll(): Promise<void> {
+    await this.close(this.isChanged);
+    const kind = feeKinds.find((one) => one === this.kind()) ?? 'individuals';
+    await this.teamPayments.openMember(kind, WHOLE_CLUB, this.contact());
   }
 
   /** Reminds of a fine, or thanks for a gift. */

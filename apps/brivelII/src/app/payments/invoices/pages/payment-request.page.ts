@@ -16,7 +16,13 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { MatchFeesService } from '../../products/data/match-fees.service';
-import { type EventPurpose, quickEntries, type QuickEntry, refusalOf } from '../data/quick-entries';
+import {
+  type EventPurpose,
+  type FeeKind,
+  quickEntries,
+  type QuickEntry,
+  refusalOf,
+} from '../data/quick-entries';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { QuickLinksService } from '../data/quick-links.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
@@ -83,6 +89,8 @@ export class PaymentRequestComponent extends ModalScreen<void> {
 
   /** Goes on at once with what there is to sell. */
   readonly productTarget = input<ProductType>();
+  /** The same for any entry. */
+  readonly charged = input<FeeKind>();
 
   protected readonly entries = quickEntries;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -100,9 +108,10 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     super();
     let isOpened = false;
     effect(() => {
-      if (isOpened || this.productTarget() !== ProductType.Merchandise || !this.products.hasValue()) return;
+      const charged = this.productTarget() === ProductType.Merchandise ? 'fixed' : this.charged();
+      if (isOpened || !charged || !this.products.hasValue()) return;
       isOpened = true;
-      const entry = quickEntries.find(({ kind }) => kind === 'fixed');
+      const entry = quickEntries.find(({ kind }) => kind === charged);
       if (entry) untracked(() => void this.choose(entry, 'charge'));
     });
   }

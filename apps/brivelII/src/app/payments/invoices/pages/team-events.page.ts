@@ -157,7 +157,11 @@ export class TeamPaymentsEventListPage {
     },
     loader: ({ params: { season, kind, teams } }): Promise<EventFeeSummary[] | false> => {
       if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary(teams, season);
-      return this.invoices.getManagerTicketSummary(teams, season, kind === 'training' ? 'Training' : 'Social');
+      return this.invoices.getManagerTicketSummary(
+        teams,
+        season,
+        kind === 'training' ? 'Training' : 'Social',
+      );
     },
   });
   /** Thousands of cards at once would hold a phone up. */

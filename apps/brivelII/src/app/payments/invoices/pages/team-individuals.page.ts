@@ -8,33 +8,43 @@ import {
   resource,
   signal,
 } from '@angular/core';
-import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { invoiceName } from '../../accounts/data/statements';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { type FeeFilter, type MemberFees, TeamFeesService } from '../data/team-fees.service';
 import { PaymentLinksService } from '../data/payment-links.service';
+import { QuickLinksService } from '../data/quick-links.service';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { paymentDetails } from '../invoices.screens';
+
+const STEP = 60;
 
 type Kind = 'individuals' | 'fine' | 'donation' | 'fixed';
 type Section = 'Outstanding' | 'Settled' | 'Fulfilled';
@@ -60,29 +70,53 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
   selector: 'app-team-payments-individuals',
   imports: [
     ionic,
-    NotLoadedComponent,
+    KnownComponent,
     MoneyPipe,
     StandardHeaderComponent,
+    TooltipDirective,
     TeamChoiceComponent,
     TranslatePipe,
     UserImageComponent,
   ],
   templateUrl: './team-individuals.page.html',
+  styles: `
+    .choices {
+      display: flex;
+      gap: var(--space-2);
+    }
+    .choices:empty {
+      display: none;
+    }
+    ion-select {
+      flex: 1;
+      min-inline-size: 0;
+    }
+    .sort {
+      margin-inline-start: auto;
+    }
+    small {
+      font: var(--text-small);
+    }
+  `,
 })
 export class TeamPaymentsIndividualsPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly autoPayUtils = inject(AutoPayUtilsService);
+  private readonly clubs = inject(ClubService);
   private readonly csv = inject(DownloadCVSService);
   private readonly fees = inject(TeamFeesService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(PaymentLinksService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(ActionSheetController);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly isTreasurer = this.teamPayments.isTreasurer;
   private readonly progress = inject(ProgressService);
-  private readonly clubs = inject(ClubService);
+  private readonly quickLinks = inject(QuickLinksService);
 
   readonly feeType = input.required<Kind>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
@@ -97,12 +131,15 @@ export class TeamPaymentsIndividualsPage {
         : this.fees.fees(team, kind, types[kind], this.isForced()),
   });
   protected readonly members = computed<MemberFees[]>(() => this.loading.value() || []);
-  protected readonly currency = computed(() => this.clubs.getCurrentClub().currency);
+  private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
+  protected readonly currency = computed(() => this.club().currency);
+  protected readonly hasAutoPay = computed(() => !!this.autoPay.accountOf(this.club()));
+  /** Only who keeps the club's books sees from where money is taken. */
+  protected readonly showsMethods = computed(() => this.hasAutoPay() && this.isTreasurer());
 
   /** Some clubs keep what members pay for their membership from the managers of teams. */
   protected readonly filters = computed<FeeFilter[]>(() => {
-    const isHidden =
-      !this.isTreasurer() && !!this.clubs.getCurrentClub().clientSettings?.membershipPaymentsHidden;
+    const isHidden = !this.isTreasurer() && !!this.club().clientSettings?.membershipPaymentsHidden;
     return isHidden ? ['matchFee', 'ticket'] : ['all', 'matchFee', 'ticket', 'membership'];
   });
   protected readonly currentFilter = linkedSignal<FeeFilter>(() => this.filters()[0] ?? 'all');
@@ -114,6 +151,11 @@ export class TeamPaymentsIndividualsPage {
     if (this.feeType() === 'individuals') return [];
     return this.feeType() === 'fixed' ? ['Outstanding', 'Settled', 'Fulfilled'] : ['Outstanding', 'Settled'];
   });
+  /** How many rows each holds, so that nobody has to look through them. */
+  protected readonly counts = computed(() =>
+    Object.fromEntries(this.sections().map((section) => [section, this.rowsOf(section).length])),
+  );
+  protected readonly lastSort = signal<'name' | 'amountDue'>('name');
   /** What was ordered; several may be chosen, and none stands for all. */
   protected readonly productFilterOptions = computed(() => {
     if (this.feeType() !== 'fixed') return [];
@@ -127,9 +169,13 @@ export class TeamPaymentsIndividualsPage {
     source: this.feeType,
     computation: () => [],
   });
-  protected readonly rows = computed<Row[]>(() =>
-    this.feeType() === 'fixed' ? this.orders() : this.people(),
-  );
+  protected readonly rows = computed<Row[]>(() => {
+    const rows = this.rowsOf(this.currentSection());
+    const owed = ({ amount, autoPay }: Row) => amount + autoPay;
+    return this.lastSort() === 'name' ? rows : [...rows].sort((one, other) => owed(other) - owed(one));
+  });
+  /** Thousands at once would hold a phone up. */
+  protected readonly count = linkedSignal({ source: this.rows, computation: () => STEP });
   protected readonly subTotal = computed(() => sumOf(this.rows().map(({ amount }) => amount)));
 
   /** Who is ticked, to be reminded or given their order; undefined while rows open. */
@@ -145,13 +191,57 @@ export class TeamPaymentsIndividualsPage {
         : this.currentSection() === 'Outstanding'),
   );
   private readonly chosenRows = computed(() => this.rows().filter(({ key }) => this.chosen()?.has(key)));
-  protected readonly nameOf = invoiceName;
+  protected readonly titleOf = invoiceName;
+  protected readonly nameOf = fullName;
+  protected readonly hasLeft = isDeletedMember;
+  protected readonly reviews = ['fine', 'donation', 'fixed'] as const;
+  protected readonly methodIcons = {
+    hasMethod: 'card-outline',
+    noMethod: 'alert-circle-outline',
+    unknown: 'help-circle-outline',
+  };
+
+  protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
+    this.count.update((count) => count + STEP);
+    await target.complete();
+  }
+
+  private rowsOf(section: Section): Row[] {
+    return this.feeType() === 'fixed' ? this.orders(section) : this.people(section);
+  }
+
+  /** Whether the monthly payment can be taken of a member; undefined for who has nothing to do with it. */
+  protected methodOf({ address }: Contact): 'hasMethod' | 'noMethod' | undefined {
+    const { autoPay } = address?.clubData ?? {};
+    return autoPay && (autoPay.paymentMethod ? 'hasMethod' : 'noMethod');
+  }
+
+  protected async checkPaymentMethod(event: Event, member: Contact): Promise<void> {
+    event.stopPropagation();
+    const work = () => this.autoPayUtils.checkSinglePaymentMethod(member, this.clubs.getCurrentClub());
+    await this.loader.withLoader(work, 2000, { message: 'paymentCentre.checkingMethod' });
+  }
+
+  /** Fines somebody, or sells or offers something. */
+  protected async assign(): Promise<void> {
+    const kind = this.feeType();
+    if (kind === 'individuals') return;
+    await this.quickLinks.charge(kind);
+    this.reload();
+  }
 
   protected async openDetails(row: Row): Promise<void> {
     if (this.chosen()) return this.choose(row);
     const { contact, invoices } = row;
     if (await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel))
       this.reload();
+  }
+
+  /** Fines, gifts and orders have lists of their own. */
+  protected async filterBy(choice: FeeFilter | (typeof this.reviews)[number]): Promise<void> {
+    const review = this.reviews.find((one) => one === choice);
+    if (review) await this.teamPayments.changeTeam(review, this.team());
+    else this.currentFilter.set(choice as FeeFilter);
   }
 
   protected startChoosing(): void {
@@ -183,24 +273,41 @@ export class TeamPaymentsIndividualsPage {
     this.chosen.set(undefined);
   }
 
+  private teamName(): string {
+    const team = this.teamPayments
+      .teamsIManage()
+      .find(({ contactLabelId }) => contactLabelId === this.team());
+    return team?.name ?? this.language.text(`teamPayments.${this.isTreasurer() ? 'wholeClub' : 'myTeams'}`);
+  }
+
   /** One row for each line of the list, as it is shown. */
   protected async prepForDownload(): Promise<void> {
     const text = (key: string) => this.language.text(`teamPayments.csv.${key}`);
     const isSettled = this.currentSection() === 'Settled';
+    const isOrders = this.feeType() === 'fixed';
+    const hasAutoPay = this.hasAutoPay() && !isSettled && this.feeType() !== 'fixed';
+    const hasMethods = !isOrders && this.rows().some(({ contact }) => this.methodOf(contact));
+    const methodOf = (member: Contact) => {
+      const method = this.methodOf(member);
+      return method ? text(method === 'hasMethod' ? 'yes' : 'no') : '';
+    };
     const rows = this.rows().map(({ contact, amount, autoPay, order }) => [
-      `${contact.firstName} ${contact.lastName}`,
+      fullName(contact),
       ...(order ? [invoiceName(order)] : []),
       amount.toFixed(2),
-      ...(order
-        ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : '']
-        : isSettled
-          ? []
-          : [autoPay.toFixed(2)]),
+      ...(order ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : ''] : []),
+      ...(hasAutoPay ? [autoPay.toFixed(2)] : []),
+      ...(hasMethods ? [methodOf(contact)] : []),
     ]);
-    const amount = text(isSettled ? 'made' : 'outstanding');
-    const head = this.feeType() === 'fixed' ? [text('products'), amount, text('fulfilled')] : [amount];
-    const more = this.feeType() === 'fixed' || isSettled ? [] : [text('autoPay')];
-    await this.csv.makeCVS([text('name'), ...head, ...more], rows, `paymentsDue-${this.currentSection()}`);
+    const amount = text(isSettled || isOrders ? 'made' : 'outstanding');
+    const head = [
+      this.teamName(),
+      ...(isOrders ? [text('products'), amount, text('fulfilled')] : [amount]),
+      ...(hasAutoPay ? [text('autoPay')] : []),
+      ...(hasMethods ? [text('method')] : []),
+    ];
+    const name = isOrders ? `paymentsDue-${this.currentSection()}` : `paymentsDue_${this.teamName()}`;
+    await this.csv.makeCVS(head, rows, name);
   }
 
   protected reload(): void {
@@ -208,8 +315,8 @@ export class TeamPaymentsIndividualsPage {
     this.loading.reload();
   }
 
-  private people(): Row[] {
-    const isSettled = this.currentSection() === 'Settled';
+  private people(section: Section): Row[] {
+    const isSettled = section === 'Settled';
     return this.members()
       .map(({ contact, invoices, paidInvoices, amountPaid }) => {
         const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
@@ -252,7 +359,7 @@ export class TeamPaymentsIndividualsPage {
     });
   }
 
-  private orders(section = this.currentSection()): Row[] {
+  private orders(section: Section): Row[] {
     const wanted = this.productFilter();
     return this.members().flatMap(({ contact, invoices, paidInvoices }) =>
       [...invoices, ...paidInvoices]

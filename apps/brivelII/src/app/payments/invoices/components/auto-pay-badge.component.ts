@@ -1,0 +1,24 @@
+import { Component, computed, input } from '@angular/core';
+
+const drawn = ['EUR', 'GBP', 'USD'];
+
+/** The sign of monthly payments, with the club's money where there is a picture with it. */
+@Component({
+  selector: 'app-auto-pay-badge',
+  template: `<img alt="" [src]="address()" />`,
+  styles: `
+    img {
+      display: block;
+      inline-size: 28px;
+      block-size: 28px;
+    }
+  `,
+})
+export class AutoPayBadgeComponent {
+  readonly currency = input.required<string>();
+
+  protected readonly address = computed(() => {
+    const code = this.currency().toUpperCase();
+    return `./assets/gfx/autopay/autopay-${drawn.includes(code) ? code : 'GBP'}.svg`;
+  });
+}
