@@ -16,6 +16,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -43,6 +44,7 @@ const ADVERT = 1;
   selector: 'app-newsfeed',
   imports: [
     ionic,
+    KnownComponent,
     NewsfeedCardComponent,
     NgComponentOutlet,
     PostViewComponent,
@@ -82,6 +84,17 @@ export class NewsfeedListComponent {
   protected readonly doneLoading = computed(
     () => this.view().feedPosts.length > 2 && !this.localNewsFeed().length,
   );
+
+  /** Undefined while the first posts are on their way, false when they can't be had. */
+  protected readonly known = computed(() =>
+    this.brivelNewsFeed().length || this.doneLoading() ? true : this.view().failed ? false : undefined,
+  );
+
+  protected again(): void {
+    void this.newsfeedService.refreshNewsFeed().catch((error: unknown) => {
+      if (!(error instanceof RequestError)) throw error;
+    });
+  }
 
   protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
   private readonly leaderboard = this.load(this.slots.flatMap(({ leaderboard }) => leaderboard ?? []));

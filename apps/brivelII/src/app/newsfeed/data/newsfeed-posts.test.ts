@@ -12,10 +12,10 @@ const post = (newsfeedPostId: number, fields: Partial<NewsfeedPost> = {}): Newsf
 const feed = (count: number) => Array.from({ length: count }, (_, index) => post(index + 1));
 
 it.each([
-  [3, { hasProducts: false, hasReels: false }, [3, 2, 1, 1234]],
-  [4, { hasProducts: false, hasReels: false }, [4, 3, 2, 1]],
-  [10, { hasProducts: true, hasReels: true }, [10, 9, 4321, 8, 54321, 7, 6, 5, 4, 3, 2, 1]],
-  [10, { hasProducts: false, hasReels: true }, [10, 9, 8, 7, 54321, 6, 5, 4, 3, 2, 1]],
+  [3, { greets: true, hasProducts: false, hasReels: false }, [3, 2, 1, 1234]],
+  [4, { greets: true, hasProducts: false, hasReels: false }, [4, 3, 2, 1]],
+  [10, { greets: true, hasProducts: true, hasReels: true }, [10, 9, 4321, 8, 54321, 7, 6, 5, 4, 3, 2, 1]],
+  [10, { greets: true, hasProducts: false, hasReels: true }, [10, 9, 8, 7, 54321, 6, 5, 4, 3, 2, 1]],
 ])('puts the app’s own cards among %i posts', (count, cards, ids) => {
   const shown = withCards(feed(count), { clubSince: 1, ...cards });
   expect(shown.map(({ newsfeedPostId }) => newsfeedPostId)).toEqual(ids);

@@ -80,14 +80,19 @@ function withReactions(post: NewsfeedPost, incoming: UserReaction[]): NewsfeedPo
 export interface Cards {
   /** Since when there is the club. */
   clubSince: number;
+  /** What members wrote is known. */
+  greets: boolean;
   hasProducts: boolean;
   hasReels: boolean;
 }
 
 /** Adds the cards that the app makes itself: an introduction to a short feed, products third, reels fifth. */
-export function withCards(posts: readonly NewsfeedPost[], { clubSince, hasProducts, hasReels }: Cards) {
+export function withCards(
+  posts: readonly NewsfeedPost[],
+  { clubSince, greets, hasProducts, hasReels }: Cards,
+) {
   let feed = newestFirst(posts);
-  if (feed.length < 4) feed.push(card(1234, clubSince, { introSlider: true }));
+  if (greets && feed.length < 4) feed.push(card(1234, clubSince, { introSlider: true }));
   const placeAfter = (count: number, longerThan: number, id: number, kind: Partial<NewsfeedPost>) => {
     const above = feed.length > longerThan ? feed[count - 1] : undefined;
     feed = newestFirst([...feed, card(id, above ? above.posted - 1 : clubSince, kind)]);

@@ -41,6 +41,8 @@ import { convertInstagramPost, convertTwitterPost, instagramName } from './socia
 export interface FeedView {
   /** The newest first, the deleted ones and the app's own cards among them. */
   feedPosts: NewsfeedPost[];
+  /** Nothing was kept here, and the server could not be asked. */
+  failed?: boolean;
   /** Why it was published. */
   event: 'init' | 'generic' | 'commentUpdate' | 'profilePictureUpdate';
 }
@@ -87,6 +89,8 @@ export abstract class NewsfeedSync {
   private readonly held = this.clubs.hold<NewsfeedPost[]>();
   private readonly hasProducts = this.clubs.hold<boolean>();
   private readonly library = this.clubs.hold<{ items: Promise<ClubMedia[]>; lacks: Set<number> }>();
+  /** Whether the club's posts came since it was opened: false when they couldn't be had. */
+  private readonly heard = this.clubs.hold<boolean>();
   private readonly view = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
   private readonly authors = new BehaviorSubject<ReadonlyMap<number, Author>>(new Map());
 
@@ -219,8 +223,19 @@ export abstract class NewsfeedSync {
     this.held.next([]);
     this.checkForProducts();
     if (rows.length) await this.mergeNew(rows.filter((post) => !isMadeCard(post)));
-    else await this.wsBrivelNewsFeed(true);
+    else await this.fetchFirst();
     await this.doFetchChecks();
+  }
+
+  private async fetchFirst(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    try {
+      await this.wsBrivelNewsFeed(true);
+    } catch (error) {
+      if (club === this.clubs.getCurrentClub().club) this.heard.next(false);
+      this.publish();
+      throw error;
+    }
   }
 
   private async write(row: NewsfeedPost[]): Promise<void> {
@@ -237,10 +252,14 @@ export abstract class NewsfeedSync {
     );
     const cards = {
       clubSince: this.clubs.getCurrentClub().createdDateTimestamp,
+      // Nobody is greeted as the first one while the posts are on their way.
+      greets: !!this.heard.value || !!shown?.some(isMembersPost),
       hasProducts: !!this.hasProducts.value,
       hasReels: !!user.addressLabels,
     };
-    this.view.next({ feedPosts: shown ? withCards(shown, cards) : [], event });
+    const isKnown = !!shown?.length || this.heard.value;
+    const failed = !isKnown && this.heard.value === false;
+    this.view.next({ feedPosts: shown && isKnown ? withCards(shown, cards) : [], failed, event });
   }
 
   private checkForProducts(): void {
@@ -279,6 +298,7 @@ export abstract class NewsfeedSync {
         { noDuplicates: true },
       );
       this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);
+      this.heard.next(true);
       if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
       await this.mergeNew(newsfeedPosts ?? [], { reactions });
       await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, asked);

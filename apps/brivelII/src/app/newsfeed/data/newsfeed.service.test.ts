@@ -116,3 +116,14 @@ it('keeps fifty posts, but all that were scrolled for', async () => {
   expect(await stored(device)).toHaveLength(50);
   expect(members().length).toBeLessThanOrEqual(50);
 });
+
+it('greets nobody before the posts came, and says when they can’t be had', async () => {
+  const device = await signIn('Noor Haddad');
+  feedOf(device.world).clear();
+  device.trouble('syncNewsfeed', { refuse: 'The server is tired' });
+  const { service, views, shown } = await open(device, 'brannocs');
+  expect(views.flatMap(({ feedPosts }) => feedPosts.filter(({ introSlider }) => introSlider))).toEqual([]);
+  expect(views.at(-1)?.failed).toBe(true);
+  await service.refreshNewsFeed();
+  expect(shown().some(({ introSlider }) => introSlider)).toBe(true);
+});

@@ -108,13 +108,12 @@ export class DateTimeService {
     return this.language.text('platform.moreDays', { days: this.daysLeft(time) });
   }
 
-  /** The heading above what happened on a day: "Today", "Yesterday", "Tuesday, 6 August". */
+  /** The heading above what happened on a day: "Today", "Yesterday", "Tuesday 6 August". */
   dayDivider(time: number): string {
     const ahead = this.daysAhead(time);
     if (Math.abs(ahead) < 2) return capitalised(this.relative(ahead, 'day'));
-    const date = this.fromMillis(time);
-    const year = date.hasSame(this.getLocal(), 'year') ? undefined : 'numeric';
-    return capitalised(date.toLocaleString({ weekday: 'long', day: 'numeric', month: 'long', year }));
+    const isThisYear = this.fromMillis(time).hasSame(this.getLocal(), 'year');
+    return capitalised(this.toFormat(time, isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy'));
   }
 
   /** When a Facebook post was made, from its `created_time`. */

@@ -3,10 +3,14 @@ import { registerPlugin } from '@capacitor/core';
 import { told } from '@app/session/data/told';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { firstKnown } from '@common/first-known';
 import type { FitnessActivity, MemberActivity } from '@common/wire/team';
 import { BehaviorSubject, distinctUntilChanged, filter, map } from 'rxjs';
 import { startOfDay, takesPart } from './fitness-league';
@@ -33,10 +37,29 @@ interface HealthPlugin {
   }>;
 }
 
+/** Messages that the phone shows by itself, at a time that the app has set. */
+const LocalNotifications = registerPlugin<{
+  schedule(options: {
+    notifications: {
+      id: number;
+      title: string;
+      body: string;
+      actionTypeId: string;
+      schedule: { at: Date };
+    }[];
+  }): Promise<unknown>;
+  cancel(options: { notifications: { id: number }[] }): Promise<void>;
+}>('LocalNotifications');
+
 const DAY = 86_400_000;
 /** The phone isn't asked again before. */
 const SPACING = 300_000;
 const lastRead = 'fitnessDataSyncTime';
+/** When the person said no to the phone's health app, which others may learn of, too. */
+const promptedAt = 'fitnessInstallPromptTime';
+const DECLINED = 'GoogleFitInstallDecline';
+const REMINDER = 314;
+const healthApp = 'https://play.google.com/store/apps/details?id=com.google.android.apps.healthdata';
 const kinds = ['steps', 'workouts'];
 /** No activity, whatever the phone says. */
 const isRest = (kind: string) => /^(still|unknown|in_vehicle)$|sleep/.test(kind);
@@ -44,6 +67,9 @@ const isRest = (kind: string) => /^(still|unknown|in_vehicle)$|sleep/.test(kind)
 /** Reads from the phone how active the person was, and finds out about others. A browser knows nothing of it. */
 @Injectable({ providedIn: 'root' })
 export class HealthService {
+  private readonly attributes = inject(UserAttributesService);
+  private readonly language = inject(LanguageService);
+  private readonly outside = inject(SafariViewControllerService);
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly platform = inject(PlatformService);
@@ -54,6 +80,7 @@ export class HealthService {
   readonly fitnessLoading = new BehaviorSubject(false);
   readonly canRead = this.platform.isNative;
   private checked = 0;
+  private isAsking = false;
 
   constructor() {
     if (!this.canRead) return;
@@ -84,7 +111,7 @@ export class HealthService {
       const health = registerPlugin<HealthPlugin>('Health');
       const { available } = await health.isAvailable().catch(() => ({ available: false }));
       if (!available) {
-        if (start) await this.sayMissing();
+        if (start || !(await this.hasDeclined())) await this.sayMissing();
         return undefined;
       }
       const { readDenied } = await health.requestAuthorization({ read: kinds });
@@ -141,15 +168,50 @@ export class HealthService {
 
   /** What didn't arrive is read again the next time. */
   private async upload(fitnessActivities: FitnessActivity[]): Promise<void> {
+    void this.setStrivoNotification();
     await this.wss.request('recordFitnessActivity', { fitnessActivities });
     await this.storage.set(lastRead, String(Date.now()));
   }
 
+  /** Whoever opens the app within two days never sees it. */
+  private async setStrivoNotification(): Promise<void> {
+    const text = (key: string) => this.language.text(`strivo.notifications.${key}`);
+    const reminder = {
+      ...{ id: REMINDER, title: text('title'), body: text('body'), actionTypeId: 'strivo' },
+      schedule: { at: new Date(Date.now() + 2 * DAY) },
+    };
+    try {
+      await LocalNotifications.cancel({ notifications: [{ id: REMINDER }] });
+      await LocalNotifications.schedule({ notifications: [reminder] });
+    } catch (error) {
+      console.warn('The phone takes no reminder', error);
+    }
+  }
+
+  /** Then only a wish to take part brings the offer again. */
+  private async hasDeclined(): Promise<boolean> {
+    if (await this.storage.get(promptedAt)) return true;
+    return !!(await firstKnown(this.attributes.hasAttribute(DECLINED)));
+  }
+
   private async sayMissing(): Promise<void> {
+    if (this.isAsking) return;
+    this.isAsking = true;
     const isDroid = this.platform.name === 'android';
-    const message = isDroid ? 'strivo.noGoogleFit.message' : 'strivo.noHealth.message';
-    const alert = await this.alerts.create({ message, buttons: ['Ok'] });
+    const buttons = [
+      { text: 'strivo.noGoogleFit.cancel', role: 'cancel' },
+      { text: 'strivo.noGoogleFit.ok', role: 'install' },
+    ];
+    const alert = await this.alerts.create(
+      isDroid
+        ? { message: 'strivo.noGoogleFit.message', buttons }
+        : { message: 'strivo.noHealth.message', buttons: ['Ok'] },
+    );
     await alert.present();
-    await alert.onDidDismiss();
+    const { role } = await alert.onDidDismiss();
+    this.isAsking = false;
+    if (role === 'install') return this.outside.openUrl(healthApp);
+    await this.storage.set(promptedAt, String(Date.now()));
+    if (isDroid) await this.attributes.recordAttribute(DECLINED, '');
   }
 }

@@ -147,6 +147,14 @@ export class StrivoPersonalPage {
     if (days?.length) this.found.set(days);
   });
 
+  /** The same for one day of the list, and the six after it. */
+  protected readonly syncDay = new Task(async (day: number) => {
+    const read = await this.health.getHealth(day, Math.min(Date.now(), startOfDay(day, 7) - 1));
+    if (!read?.length) return;
+    const byDay = new Map(read.map(({ activityDate, steps, minutes }) => [activityDate, { steps, minutes }]));
+    this.history.update((rows) => rows?.map((row) => ({ ...row, ...byDay.get(row.day) })));
+  });
+
   protected number(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());
   }
