@@ -90,6 +90,8 @@ export const Environment = {
   /** Players of outside films, to which the film's id is added; Vimeo's in production. */
   vimeoPlayer: `${origin}/outside/films`,
   youtubePlayer: 'https://www.youtube-nocookie.com/embed',
+  /** Turns links to accounts into their latest posts, on the clubs' websites. Without it they stay links. */
+  twitterWidgets: 'https://platform.twitter.com/widgets.js',
   /** Finds places and countries on the map, Google's in production. */
   mapsHost: `${origin}/outside`,
   /** Serves Google's maps library; the key has to allow it. */

@@ -16,7 +16,7 @@ interface Upload {
 const thumbnails: Record<string, number> = { a: 200, b: 600, c: 900, d: 320, original: 1600 };
 
 /** The same for any other picture: "?size=720". Only these, so that nobody fills the memory. */
-const sizes = [240, 720];
+const sizes = [240, 720, 1440];
 
 /**
  * Where files lie that people upload. Whoever gets an address for an upload may send that one file there, in parts and

@@ -34,7 +34,11 @@ it('draws matches and calendars again after an hour or a change, and nothing els
 
 it('lists the news with one tag, page by page, and offers only tags that tell them apart', () => {
   const site = new PublishedSite('/sites/tern');
-  const news = Array.from({ length: 14 }, (_, at) => ({ url: `n${at}`, tags: at ? 'News,Juniors' : 'News' }));
+  const news = Array.from({ length: 14 }, (_, at) => ({
+    url: `n${at}`,
+    tags: 'News,Girls, boys',
+    tagTitles: at ? ['News', 'Girls, boys'] : ['News'],
+  }));
   site.put(
     [
       {
@@ -45,8 +49,8 @@ it('lists the news with one tag, page by page, and offers only tags that tell th
     ],
     () => undefined,
   );
-  expect(site.serve('news')).toBe('Juniors||1|14');
-  expect(site.serve('news', { tag: 'Juniors', listPage: 2 })).toBe('Juniors|Juniors|2|13');
-  expect(site.serve('news', { tag: '<script>' })).toBe('Juniors||1|14');
+  expect(site.serve('news')).toBe('Girls, boys||1|14');
+  expect(site.serve('news', { tag: 'Girls, boys', listPage: 2 })).toBe('Girls, boys|Girls, boys|2|13');
+  expect(site.serve('news', { tag: '<script>' })).toBe('Girls, boys||1|14');
   expect(site.serve('news', { isGone: (url) => url !== 'n0' })).toBe('||1|1');
 });

@@ -12,6 +12,7 @@ export interface PublishFile {
 interface ListItem {
   url: string;
   tags?: string;
+  tagTitles?: string[];
 }
 
 interface ListWish {
@@ -155,7 +156,7 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
   return known;
 }
 
-const tagsOf = ({ tags = '' }: ListItem) => tags.split(',');
+const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListItem) => tagTitles;
 const plain = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", but for the first page and the one for what isn't found. */
 const urlOf = (path: string) => (path === 'index.ejs' ? '/' : path.replace(/\.ejs$/, ''));

@@ -20,17 +20,21 @@ const preview = `<!doctype html>
 <script type="module" src="${folder}/preview.js"></script>
 </html>`;
 
+/** Where the posts of an account come from. */
+const twitter = ['https://platform.twitter.com', 'https://syndication.twitter.com'];
+
 /** What a page of the site may load. `counting` is the script that counts its visitors, where the club wants that. */
 export function sitePolicy(counting = ''): string {
   const hash = createHash('sha256').update(counting).digest('base64');
   const analytics = counting && ` 'sha256-${hash}' https://www.googletagmanager.com`;
   return [
     "default-src 'self'",
-    `script-src 'self'${analytics} https://www.google.com https://www.gstatic.com`,
+    `script-src 'self'${analytics} https://www.google.com https://www.gstatic.com ${twitter.join(' ')}`,
     "style-src 'self' 'unsafe-inline'",
     'img-src * data:',
     `connect-src 'self'${counting && ' https://*.google-analytics.com'}`,
-    "frame-src 'self' https://www.youtube-nocookie.com https://player.vimeo.com https://www.google.com",
+    "frame-src 'self' https://www.youtube-nocookie.com https://player.vimeo.com https://www.google.com " +
+      twitter.join(' '),
     "base-uri 'none'",
     "form-action 'self'",
     "frame-ancestors 'self'",

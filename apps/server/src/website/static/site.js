@@ -77,6 +77,20 @@ for (const mark of document.querySelectorAll('[data-film]')) {
   });
 }
 
+/** An account's latest posts take the place of the link to it once that comes near. */
+const timelines = new IntersectionObserver(
+  (seen) => {
+    const near = seen.find(({ isIntersecting }) => isIntersecting);
+    if (!near) return;
+    timelines.disconnect();
+    const script = document.createElement('script');
+    script.src = near.target.dataset.widgets;
+    document.head.append(script);
+  },
+  { rootMargin: '400px' },
+);
+for (const link of document.querySelectorAll('[data-widgets]')) timelines.observe(link);
+
 /** Proves that a person writes, where the site has a key for that. */
 function proof(action) {
   const { key } = document.querySelector('script[data-key]')?.dataset ?? {};

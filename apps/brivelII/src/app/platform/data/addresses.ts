@@ -31,8 +31,11 @@ export function mediaAddress(path: string): string {
   return `${host}/${path.replace(/^\/+/, '')}`;
 }
 
-/** The same for a stored photo that is shown small: as a face, or on a card. */
-export function smallPicture(path: string, size: 240 | 720): string {
+/** The longer side of a photo in pixels: for a face, a card or a phone's width, and a wide screen. */
+export type PictureSize = 240 | 720 | 1440;
+
+/** The same for a stored photo, no larger than it is shown. */
+export function smallPicture(path: string, size: PictureSize): string {
   const address = mediaAddress(path);
   const isPhoto = address.startsWith(`${Environment.mediaStorage}/`) && /\.(png|jpe?g|webp)$/i.test(address);
   return isPhoto ? `${address}?size=${size}` : address;

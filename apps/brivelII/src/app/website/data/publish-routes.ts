@@ -103,6 +103,25 @@ export function teamTask(contactLabel: ContactLabel): PublishTask {
   return { taskTitle: name, pages: paths.map(pageRoute), path: own, contactLabel };
 }
 
+/** Pages that fill themselves from what the club has. */
+const written = ['Information', 'News', 'News article'];
+
+/**
+ * What a site needs before its first article is of use: whoever reads that goes on to the first page and to the entries
+ * of the menu. Nothing once the first page is online.
+ */
+export function firstPages(pages: readonly SitePage[]): SitePage[] {
+  const home = pages.find(({ url }) => url === '/');
+  if (!home || home.lastPublishedTimestamp) return [];
+  return pages.filter(
+    (page) =>
+      !page.lastPublishedTimestamp &&
+      !written.includes(page.template) &&
+      !!page.url.trim() &&
+      isPublicPage(page),
+  );
+}
+
 /** The page with everything that lists it. */
 export function relatedTasks(
   page: SitePage,

@@ -4,6 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -22,6 +23,7 @@ import {
 import { publishOptions, publishTasks } from '../website.screens';
 import {
   dueItems,
+  firstPages,
   listingTasks,
   pageTask,
   type PublishStatusItem,
@@ -66,6 +68,7 @@ export class PublishService {
   private readonly platform = inject(PlatformService);
   private readonly readers = inject(RoPublishService);
   private readonly redirects = inject(RedirectsService);
+  private readonly rights = inject(RightsService);
   private readonly sites = inject(SiteFilesService);
   private readonly sponsors = inject(SponsorsService);
   private readonly utils = inject(GeneralUtilsService);
@@ -144,12 +147,7 @@ export class PublishService {
     const all = { pages, teams: labels.filter(({ sitesData }) => sitesData?.public) };
     const chosen = editedOnly ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
-    const built: SitePage[] = [];
-    for (const one of chosen.pages.filter((page) => page.url.trim() && isPublicPage(page))) {
-      // The sites server builds what is stored.
-      const stored = await this.pages.stored(one);
-      if (stored) built.push(stored);
-    }
+    const built = await this.allStored(chosen.pages.filter((page) => page.url.trim() && isPublicPage(page)));
     const tasks = [
       ...(isShared ? [sharedParts()] : []),
       ...built.map(pageTask),
@@ -169,7 +167,25 @@ export class PublishService {
   async publishRelative(page: SitePage, withoutItself = false, isQuiet = false): Promise<void> {
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.allContactLabels);
-    await this.publisher(relatedTasks(page, pages, labels, withoutItself), false, isQuiet);
+    const tasks = relatedTasks(page, pages, labels, withoutItself);
+    await this.publisher([...(await this.beginning(pages)), ...tasks], false, isQuiet);
+  }
+
+  /** What goes online with the first article of a site. Who only writes a team's report leaves that to its webmasters. */
+  private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
+    const first = this.rights.rights().editsWebsite ? firstPages(pages) : [];
+    const built = await this.allStored(first);
+    return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
+  }
+
+  /** The sites server builds what is stored. */
+  private async allStored(pages: readonly SitePage[]): Promise<SitePage[]> {
+    const built: SitePage[] = [];
+    for (const page of pages) {
+      const stored = await this.pages.stored(page);
+      if (stored) built.push(stored);
+    }
+    return built;
   }
 
   async publishUnqiuePage(url: string, page?: SitePage): Promise<void> {

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { enterClub } from '@app/session/testing';
 import type { RedirectLink, SiteSettings } from '@common/wire/website';
@@ -22,7 +23,7 @@ it('keeps the old links that another webmaster has added meanwhile', async () =>
   const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
   TestBed.configureTestingModule({
     providers: [
-      ...[AlertsService, ToastService, UserAccountService].map((service) => provide(service)),
+      ...[AlertsService, RightsService, ToastService, UserAccountService].map((service) => provide(service)),
       provide(SiteFilesReader, { readText: async () => JSON.stringify(file) }),
       provide(SiteWriter, { mayEdit: () => false, write }),
       provide(WebMenuService, { menuChangesSubject: new Subject() }),

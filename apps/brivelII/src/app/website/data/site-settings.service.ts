@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
@@ -17,6 +18,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly menu = inject(WebMenuService);
+  private readonly rights = inject(RightsService);
 
   /** Each change of the record sends all of the site's fields, so they take turns. */
   private readonly records = new Turns();
@@ -123,7 +125,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       return true;
     }
     // It was there before. Who saves defaults now would lose all that was set.
-    if (this.account.getCurrentUser().address?.isWebmaster) {
+    if (this.rights.rights().isWebmaster) {
       const alert = await this.alerts.create({ header: 'website.settings.lost', buttons: ['Ok'] });
       await alert.present();
     }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
@@ -11,12 +12,12 @@ export class SiteWriter {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly files = inject(SaveJsonService);
+  private readonly rights = inject(RightsService);
 
   /** Whether the person may change the whole website, also without having asked for it. */
   mayEdit({ addressBookId }: Pick<ClubRecord, 'addressBookId'>): boolean {
-    const { address, voucherAdministrator } = this.account.getCurrentUser();
-    const isHere = address?.addressBookId === addressBookId;
-    return isHere && !!(address.isWebmaster || voucherAdministrator) && !this.account.openedByPuppet;
+    const isHere = this.account.getCurrentUser().address?.addressBookId === addressBookId;
+    return isHere && this.rights.rights().editsWebsite && !this.account.openedByPuppet;
   }
 
   /** The site is drawn for visitors: nobody is there to be asked, and nothing is changed. */

@@ -21,6 +21,8 @@ export interface NewsListItem {
   thumb?: string;
   /** Their titles, with commas. */
   tags: string;
+  /** The same one by one, since a title may hold a comma. */
+  tagTitles?: string[];
   created: string;
 }
 
@@ -140,12 +142,14 @@ export class WebDataService {
   ): NewsListItem {
     const { title, url, description, template, bannerImageUrl, data } = page;
     const thumb = pictureOr(bannerImageUrl, defaultHeaderImage);
+    const tagTitles = data.tags?.map(({ tagTitle }) => tagTitle) ?? [];
     return {
       title: this.utils.isUpperCase(title) ? this.utils.toTitleCase(title) : title,
       url,
       ...((withDescriptions || template !== 'News article') && { description }),
       ...(thumb && { thumb: smallPicture(thumb, 720) }),
-      tags: data.tags?.map(({ tagTitle }) => tagTitle).join(',') ?? '',
+      tags: tagTitles.join(','),
+      tagTitles,
       created: this.day(data.createdTimestamp),
     };
   }

@@ -22,5 +22,5 @@ import { cssPicture, pageAddress } from './site-address';
 export class NewsCardComponent {
   readonly item = input.required<Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>>();
   protected readonly href = computed(() => pageAddress(this.item().url));
-  protected readonly picture = computed(() => cssPicture(this.item().thumb, true) ?? 'url()');
+  protected readonly picture = computed(() => cssPicture(this.item().thumb) ?? 'url()');
 }

@@ -1,4 +1,4 @@
-import { mediaAddress, smallPicture } from '@app/platform/data/addresses';
+import { type PictureSize, smallPicture } from '@app/platform/data/addresses';
 import { plainAddress } from '../data/site-links';
 import { dirRoute } from './template-tags';
 
@@ -22,12 +22,21 @@ export function outside(text: string): string | null {
   return URL.canParse(address) && known.includes(new URL(address).protocol) ? new URL(address).href : null;
 }
 
-/** A picture as a background: `[style.background-image]="cssPicture(page.bannerImageUrl)"`. Cards need it small. */
-export function cssPicture(address: string | undefined, isSmall = false): string | null {
+/**
+ * A picture as a background: `[style.background-image]="cssPicture(page.bannerImageUrl)"`. What is as wide as the page
+ * also has a large one, `[style.--wide]="cssPicture(page.bannerImageUrl, 1440)"`, which wide screens take.
+ */
+export function cssPicture(address: string | undefined, size: PictureSize = 720): string | null {
   if (!address || address === 'null') return null;
-  const picture = isSmall ? smallPicture(address, 720) : mediaAddress(address);
+  const picture = smallPicture(address, size);
   return `url("${picture.replace(/["\\\n\r]/g, encodeURIComponent)}")`;
 }
+
+/** For `[attr.srcset]`: a photo in the sizes from which a browser takes what its screen needs. */
+export const pictureSizes = (address: string): string =>
+  ([720, 1440] as const)
+    .map((size) => `${smallPicture(address, size).replace(/[\s,]/g, encodeURIComponent)} ${size}w`)
+    .join(', ');
 
 /** A colour that may stand in a style. */
 export const safeColour = (text: string | undefined): string | undefined =>

@@ -19,7 +19,7 @@ export function headerPicture(
   selector: 'app-site-banner',
   imports: [SiteHtmlPipe],
   template: `
-    <section class="about-banner" [style.background-image]="picture()">
+    <section class="about-banner" [style.background-image]="picture()" [style.--wide]="widePicture()">
       <div class="container">
         <div class="content">
           <div class="page-title">
@@ -35,7 +35,7 @@ export class SiteBannerComponent {
   readonly page = input.required<SitePage>();
   readonly siteSettings = input.required<SiteSettings>();
   readonly club = input.required<ClubRecord>();
-  protected readonly picture = computed(() =>
-    cssPicture(headerPicture(this.page(), this.siteSettings(), this.club())),
-  );
+  private readonly source = computed(() => headerPicture(this.page(), this.siteSettings(), this.club()));
+  protected readonly picture = computed(() => cssPicture(this.source()));
+  protected readonly widePicture = computed(() => cssPicture(this.source(), 1440));
 }

@@ -1,4 +1,5 @@
 import { Component, computed, input } from '@angular/core';
+import { Environment } from '@common/environment';
 import { outside } from './site-address';
 
 /** What somebody posts in a social network: a link, which the network's own script turns into the posts. */
@@ -8,7 +9,12 @@ import { outside } from './site-address';
     <div class="feed bg-white">
       @if (href(); as href) {
         @if (network() === 'twitter') {
-          <a class="twitter-timeline more" data-height="480" [attr.href]="href" rel="noopener"
+          <a
+            class="twitter-timeline more"
+            data-height="480"
+            [attr.data-widgets]="widgets"
+            [attr.href]="href"
+            rel="noopener"
             ><i class="icon-twitter"></i>Tweets by {{ name() }}</a
           >
         } @else {
@@ -27,6 +33,7 @@ export class SiteFeedComponent {
   /** By which a script finds the posts. */
   readonly code = input('');
 
+  protected readonly widgets = Environment.twitterWidgets || null;
   protected readonly name = computed(() =>
     this.handle()
       .trim()

@@ -21,7 +21,7 @@ interface Tab {
   selector: 'app-site-team-header',
   imports: [NgTemplateOutlet, SiteHtmlPipe],
   template: `
-    <section class="team-banner" [style.background-image]="background()">
+    <section class="team-banner" [style.background-image]="background()" [style.--wide]="wideBackground()">
       <div class="container">
         <div class="content">
           <div class="page-title"><h1 [innerHTML]="contactLabel().name | siteHtml"></h1></div>
@@ -59,6 +59,7 @@ export class SiteTeamHeaderComponent {
   readonly picture = input<string>();
 
   protected readonly background = computed(() => cssPicture(this.picture()));
+  protected readonly wideBackground = computed(() => cssPicture(this.picture(), 1440));
   protected readonly tabs = computed((): Tab[] => {
     const { contactLabelId, sitesData } = this.contactLabel();
     const { hasCalendar, hasNews, hasSquad } = sitesData ?? {};

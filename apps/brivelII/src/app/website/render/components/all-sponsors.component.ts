@@ -1,5 +1,5 @@
-import { Component, inject, signal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { Component, computed, inject, signal } from '@angular/core';
+import { smallPicture } from '@app/platform/data/addresses';
 import type { Sponsor } from '@common/wire/website';
 import { SponsorsService } from '../../data/sponsors.service';
 import { loaded } from '../loaded';
@@ -11,13 +11,13 @@ import { SitePartComponent } from '../site-component';
   selector: 'app-all-sponsors',
   template: `
     @if (sponsors().length) {
-      <section class="sponsors">
+      <section class="sponsors" [class.headline]="isHeadline()">
         <div class="caption">
           <p role="heading" aria-level="2">Our <span>sponsors</span></p>
         </div>
         <ul>
           @for (sponsor of sponsors(); track sponsor.uuid) {
-            <li>
+            <li [class.headline]="headline().includes(sponsor)">
               @if (link(sponsor); as href) {
                 <a
                   [attr.href]="href"
@@ -46,11 +46,14 @@ export class AllSponsorsComponent extends SitePartComponent {
   private readonly service = inject(SponsorsService);
 
   protected readonly sponsors = signal<Sponsor[]>([]);
-  protected readonly picture = mediaAddress;
+  protected readonly headline = signal<Sponsor[]>([]);
+  protected readonly isHeadline = computed(() => this.path().includes('headline'));
+  protected readonly picture = (source: string) => smallPicture(source, 720);
 
   override async gather(): Promise<void> {
     const { headline, secondary } = await loaded(this.service.getViewAllSponsors(), 'The sponsors');
-    this.sponsors.set(this.path().includes('headline') ? headline : [...headline, ...secondary]);
+    this.headline.set(headline);
+    this.sponsors.set(this.isHeadline() ? headline : [...headline, ...secondary]);
   }
 
   protected link({ targetPage, externalDestination }: Sponsor): string | null {

@@ -60,9 +60,11 @@ export class CompetitionPageComponent extends SitePageComponent {
   });
   private readonly path = computed(() => plainAddress(this.page().url).replace(/\/comp(Calendar|News)$/, ''));
   protected readonly data = computed(() => (this.first()?.data ?? {}) as CompetitionData);
-  protected readonly picture = computed(() =>
-    cssPicture(headerPicture(this.first() ?? this.page(), this.siteSettings(), this.club())),
+  private readonly source = computed(() =>
+    headerPicture(this.first() ?? this.page(), this.siteSettings(), this.club()),
   );
+  protected readonly picture = computed(() => cssPicture(this.source()));
+  protected readonly widePicture = computed(() => cssPicture(this.source(), 1440));
   protected readonly plate = computed(() => {
     const colour = safeColour(this.data().tabColour);
     return colour ? `background-color: ${colour} !important` : null;

@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EmailService } from '@app/shared/data/email.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -10,13 +10,14 @@ import { Environment } from '@common/environment';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import type { ContentBlock, PageLayout } from '@common/wire/website';
+import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { isMissing, SiteFilesReader } from '../../data/site-files';
+import { plainAddress } from '../../data/site-links';
 import { videoOf } from '../../data/site-video';
 import { loaded, unread } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
-import { cssPicture, outside, pageAddress, safeColour } from '../site-address';
+import { cssPicture, outside, pageAddress, pictureSizes, safeColour } from '../site-address';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -24,6 +25,7 @@ import { SiteEventComponent, SiteResultComponent } from '../site-match.component
 import { refusedToBeNamed, SiteMembersService } from '../site-members.service';
 import { humanScript } from '../site-shell';
 import { include } from '../template-tags';
+import { BESIDE } from './latest-news.component';
 
 interface LetterField {
   name: string;
@@ -40,6 +42,17 @@ const fieldsB: LetterField[] = [
   { name: 'FNAME', label: 'First Name' },
   { name: 'LNAME', label: 'Last Name' },
 ];
+
+/** The newest articles are a part that all pages share. Beside one of them, the next takes its place. */
+function withoutItself({ url }: SitePage): string {
+  const own = `.news-card[href$="/${encodeURI(plainAddress(url))}"]`;
+  const last = `.news-card:nth-child(${BESIDE + 1})`;
+  const rules = [
+    `.article-side .list-news:has(${own}) ${last} { display: grid }`,
+    `.article-side .list-news ${own}, .article-side:has(${own}:only-child) { display: none !important }`,
+  ];
+  return `<style>${rules.join(' ')}</style>`;
+}
 
 /** Information pages, articles and match reports: what people write themselves. */
 @Component({
@@ -88,7 +101,9 @@ export class DIYContentComponent extends SitePageComponent {
     return own || this.siteSettings().defaultHeaderImage || this.club().bannerImage;
   });
   protected readonly headerImage = computed(() => cssPicture(this.source()));
-  protected readonly picture = computed(() => this.source() && mediaAddress(this.source()));
+  protected readonly wideImage = computed(() => cssPicture(this.source(), 1440));
+  protected readonly picture = computed(() => this.source() && smallPicture(this.source(), 1440));
+  protected readonly sizes = computed(() => pictureSizes(this.source()));
   protected readonly tabColour = computed(() => {
     const colour = safeColour(this.page().data['tabColour'] as string | undefined);
     return colour ? `${colour} !important` : null;
@@ -116,7 +131,7 @@ export class DIYContentComponent extends SitePageComponent {
   }
 
   override scripts(): string {
-    return humanScript(this.recaptchKey);
+    return humanScript(this.recaptchKey) + (this.isArticle() ? withoutItself(this.page()) : '');
   }
 
   override async gather(): Promise<void> {

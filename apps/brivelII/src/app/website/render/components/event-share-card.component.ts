@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { isCancelled, startOf } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
@@ -74,7 +74,7 @@ export class EventShareCardComponent {
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
   protected readonly isScored = computed(() => this.isMatch() && hasScore(this.event()));
   protected readonly cancelled = computed(() => isCancelled(this.event()));
-  protected readonly picture = computed(() => cssPicture(this.openEvent().teamBG));
+  protected readonly picture = computed(() => cssPicture(this.openEvent().teamBG, 1440));
   protected readonly kind = computed(() => {
     const { eventType } = this.event();
     return this.isMatch() ? (this.isScored() ? 'Result' : 'Match day') : eventType;
@@ -82,7 +82,7 @@ export class EventShareCardComponent {
   protected readonly logo = computed(() => {
     const { branding, groupIcon } = this.currentClub();
     const source = branding.showLogo === false ? '' : groupIcon || branding.logo;
-    return source && mediaAddress(source);
+    return source && smallPicture(source, 240);
   });
   private readonly isAway = computed(() => this.event().homeFixture === 'Away');
   protected readonly ours = computed(() =>

@@ -1,9 +1,11 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { smallPicture } from '@app/platform/data/addresses';
 import type { SiteHeader, SitePage } from '@common/wire/website';
 import { WebMenuService } from '../../data/web-menu.service';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
+import { pictureSizes } from '../site-address';
+import { headerPicture } from '../site-banner.component';
 import { SitePartComponent } from '../site-component';
 import { joinButton, SiteLinksComponent } from '../site-links.component';
 import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.service';
@@ -40,7 +42,13 @@ import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.
           }
         </div>
         @if (photo(); as source) {
-          <img class="home-photo" [attr.src]="source" alt="" />
+          <img
+            class="home-photo"
+            [attr.src]="large(source)"
+            [attr.srcset]="sizes(source)"
+            sizes="(min-width: 1000px) 58vw, 100vw"
+            alt=""
+          />
         }
       </div>
     }
@@ -55,6 +63,8 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly home = signal<SitePage | undefined>(undefined);
   protected readonly venue = signal<SiteVenue | undefined>(undefined);
   protected readonly directions = directionsTo;
+  protected readonly sizes = pictureSizes;
+  protected readonly large = (source: string) => smallPicture(source, 1440);
 
   protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly join = computed(() => {
@@ -64,12 +74,11 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
-    return source && mediaAddress(source);
+    return source && smallPicture(source, 240);
   });
   protected readonly photo = computed(() => {
-    const source =
-      this.home()?.bannerImageUrl || this.siteSettings().defaultHeaderImage || this.currentClub().bannerImage;
-    return source && mediaAddress(source);
+    const page = this.home() ?? { bannerImageUrl: '' };
+    return headerPicture(page, this.siteSettings(), this.currentClub());
   });
   protected readonly address = computed(() => {
     const { address1, city, postCode } = this.venue() ?? {};

@@ -8,6 +8,9 @@ import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { NewsCardComponent } from '../news-card.component';
 
+/** So many stand beside an article. */
+export const BESIDE = 4;
+
 /** The club's newest articles: in columns on the first page, one below the other beside an article. */
 @Component({
   selector: 'app-latest-news',
@@ -60,7 +63,8 @@ export class LatestNewsComponent extends SitePartComponent {
 
   override async gather(): Promise<void> {
     const news = await this.webDataService.latestNews(this.siteSettings());
-    this.news.set(news.slice(0, this.isHome() ? 3 : 4));
+    // One more beside an article, which leaves itself out.
+    this.news.set(news.slice(0, this.isHome() ? 3 : BESIDE + 1));
     if (!this.isHome()) return;
     const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
     const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;

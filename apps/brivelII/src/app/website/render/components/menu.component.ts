@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { smallPicture } from '@app/platform/data/addresses';
 import type { MenuItem, SiteMenu } from '@common/wire/website';
 import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
@@ -110,7 +110,7 @@ export class MenuComponent extends SitePartComponent {
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
-    return source && mediaAddress(source);
+    return source && smallPicture(source, 240);
   });
   protected readonly socials = computed(() => socialLinks(this.siteSettings()));
   protected readonly home = pageAddress('/');

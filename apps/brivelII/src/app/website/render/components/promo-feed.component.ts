@@ -63,7 +63,7 @@ export class PromoFeedComponent extends SitePartComponent {
       title: feature.title || page?.title || '',
       subtext: feature.subtext ?? page?.description ?? '',
       href: pageAddress(feature.pageUrl),
-      picture: cssPicture(picture, true),
+      picture: cssPicture(picture),
     };
   }
 }

@@ -94,7 +94,7 @@ export class PublishEventComponent {
 
   protected readonly report = computed(() => {
     const page = this.openEvent().linkedArticle;
-    return page && { page, href: pageAddress(page.url), picture: cssPicture(page.bannerImageUrl, true) };
+    return page && { page, href: pageAddress(page.url), picture: cssPicture(page.bannerImageUrl) };
   });
 
   protected readonly logIn = computed(
