@@ -141,3 +141,46 @@ test('who has the old address of a page comes to the new one', async ({ page, se
   await page.goto('/sites/saltmarsh/fixtures.php');
   await expect(page).toHaveURL(/matches$/);
 });
+
+test.describe('of a young club', () => {
+  test.use({ club: 'hollowood' });
+
+  test('the first article brings the first pages online, in the club’s language', async ({
+    page,
+    browser,
+    contextOptions,
+    server,
+    announced,
+    viewport,
+  }) => {
+    test.slow();
+    // Its site has no menu of its own yet.
+    announced.push(/404/);
+    const { world, url: baseURL } = server;
+    world.clubs.get('hollowood')!.countryCode = 'ES';
+    const visitor = await (await browser.newContext({ ...contextOptions, viewport, baseURL })).newPage();
+
+    await page.goto('/app/club');
+    await page.getByText('New Article', { exact: true }).click(late);
+    await page.getByRole('textbox', { name: 'Page name' }).fill('Ya somos once', late);
+    await page.getByRole('button', { name: 'Continue', exact: true }).click();
+    const editor = page.locator('app-diy-layout-one');
+    await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    await page.keyboard.type('Ya podemos jugar.');
+    await editor.getByRole('button', { name: 'Preview', exact: true }).click();
+    const preview = page.frameLocator('app-site-preview iframe');
+    await expect(preview.getByText('Ya podemos jugar.')).toBeVisible(late);
+    await page.keyboard.press('Escape');
+    await editor.getByRole('button', { name: 'Done', exact: true }).click();
+    await page.getByRole('button', { name: 'Make Live', exact: true }).click();
+    const tasks = page.locator('app-publish-task-modal');
+    await expect(tasks).toBeVisible(late);
+    await expect(tasks).toHaveCount(0, late);
+
+    await visitor.goto('/sites/hollowood');
+    await expect(visitor.getByText('Aún no hay nada previsto')).toBeVisible();
+    await visitor.getByRole('link', { name: /Ya somos once/i }).click();
+    await expect(visitor.getByText('Ya podemos jugar.')).toBeVisible();
+    await expect(visitor.locator('html')).toHaveAttribute('lang', 'es');
+  });
+});

@@ -1,6 +1,21 @@
 import type { MenuItem, SitePage } from '@common/wire/website';
 
-const item = (anchorText: string, page: string, below?: MenuItem[]): Partial<MenuItem> => ({
+type Language = 'en' | 'es';
+
+const words = {
+  en: {
+    home: ['Home', 'Who we are, when we play, and how to join in.'],
+    news: ['News', 'What happens at the club.'],
+    contact: ['Contact', 'Where to find us and whom to ask.'],
+  },
+  es: {
+    home: ['Inicio', 'Quiénes somos, cuándo jugamos y cómo participar.'],
+    news: ['Noticias', 'Lo que pasa en el club.'],
+    contact: ['Contacto', 'Dónde estamos y a quién preguntar.'],
+  },
+} satisfies Record<Language, Record<string, [name: string, description: string]>>;
+
+const item = (anchorText: string, page: string): Partial<MenuItem> => ({
   anchorText,
   editAnchor: true,
   showIcon: false,
@@ -9,22 +24,23 @@ const item = (anchorText: string, page: string, below?: MenuItem[]): Partial<Men
   page,
   pageData: null,
   externalDestination: false,
-  ...(below && { subMenuItems: below }),
 });
 
 /** What every new website begins with. */
-export const newMenu = {
-  mainMenu: [item('Home', '/'), item('News', 'news'), item('Contact', 'contact')],
-  settings: { horizontal: true },
-};
+export function newMenu(language: Language) {
+  const { home, news, contact } = words[language];
+  return {
+    mainMenu: [item(home[0], '/'), item(news[0], 'news'), item(contact[0], 'contact')],
+    settings: { horizontal: true },
+  };
+}
 
-const page = (template: string, url: string, pageName: string, description: string): Partial<SitePage> => ({
+const page = (template: string, url: string, [pageName, description]: string[]): Partial<SitePage> => ({
   ...{ template, url, pageName, title: pageName, description, editedTimestamp: -1, bannerImageUrl: '' },
   data: template === 'News index' ? { newsSectionIds: [], incTeamsNewsSection: true } : {},
 });
 
-export const newPages = [
-  page('home', '/', 'Home', 'Who we are, when we play, and how to join in.'),
-  page('News index', 'news', 'News', 'What happens at the club.'),
-  page('Contact', 'contact', 'Contact', 'Where to find us and whom to ask.'),
-];
+export function newPages(language: Language) {
+  const { home, news, contact } = words[language];
+  return [page('home', '/', home), page('News index', 'news', news), page('Contact', 'contact', contact)];
+}

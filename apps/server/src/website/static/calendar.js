@@ -4,6 +4,9 @@ const [head, grid, list] = ['.monthHead', '.ct-cols', '.list-default'].map((name
   document.querySelector(name),
 );
 const site = table.dataset.site;
+const inWords = (english, spanish) => (document.documentElement.lang === 'es' ? spanish : english);
+const locale = inWords('en-GB', 'es');
+const places = { Home: inWords('Home', 'En casa'), Away: inWords('Away', 'Fuera') };
 const isWide = matchMedia('(min-width: 1000px)');
 const now = new Date();
 const today = key(now);
@@ -36,7 +39,7 @@ const hrefOf = ({ page }) => page && `${site}/${page}`;
 const shown = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
 
 function draw() {
-  const name = month.toLocaleDateString('en-GB', { month: 'long', year: 'numeric' });
+  const name = month.toLocaleDateString(locale, { month: 'long', year: 'numeric' });
   head.textContent = name.toUpperCase();
   const byDay = Map.groupBy ? Map.groupBy(shown(), ({ day }) => day) : group(shown());
   const first = new Date(month);
@@ -90,10 +93,12 @@ function drawList() {
 
 function rowOf(event) {
   const date = new Date(`${event.day}T12:00`);
-  const part = (options) => date.toLocaleDateString('en-GB', options);
+  const part = (options) => date.toLocaleDateString(locale, options);
   const isMatch = event.kind === 'fixture';
   const weekday = part({ weekday: 'short' });
-  const when = event.time ? `${weekday} ${event.time}` : `${weekday}, time to follow`;
+  const when = event.time
+    ? `${weekday} ${event.time}`
+    : `${weekday}, ${inWords('time to follow', 'hora por confirmar')}`;
   const against = isMatch ? [make('span', { className: 'number' }, 'v'), ` ${event.title}`] : [event.title];
   return make(
     'li',
@@ -113,7 +118,7 @@ function rowOf(event) {
         ? make(
             'div',
             { className: 'badge bg-brand' },
-            make('span', { className: event.at.toLowerCase() }, event.at),
+            make('span', { className: event.at.toLowerCase() }, places[event.at]),
           )
         : undefined,
       make('p', {}, make('b', {}, event.team)),
@@ -127,7 +132,11 @@ function rowOf(event) {
 
 /** What can be left out: a box for each kind and each team that there is. */
 function filterMenu() {
-  const kinds = { fixture: 'Matches', training: 'Training', social: 'Socials' };
+  const kinds = {
+    fixture: inWords('Matches', 'Partidos'),
+    training: inWords('Training', 'Entrenamientos'),
+    social: inWords('Socials', 'Actividades'),
+  };
   const own = Object.entries(kinds).filter(([kind]) => entries.some((event) => event.kind === kind));
   const teams = [...new Set(entries.map(({ team }) => team))].sort().map((team) => [team, team]);
   const boxes = [...(own.length > 1 ? own : []), ...(teams.length > 1 ? teams : [])].map(([value, text]) => {

@@ -1,4 +1,4 @@
-// Sends what a visitor writes to the club. `proof` is in site.js, which every page has.
+// Sends what a visitor writes to the club. `proof` and the words are in site.js, which every page has.
 const form = document.querySelector('[data-form="club"]');
 const status = form?.querySelector('[role="status"]');
 
@@ -16,7 +16,7 @@ form?.addEventListener('submit', async (event) => {
       x: field('x'),
       to: field('to'),
       recaptchaToken: await window.proof('ContactWebMaster'),
-      subject: `A message from ${from}`,
+      subject: `${window.inWords('A message from', 'Mensaje de')} ${from}`,
       content: [from, field('email'), field('phone'), '', field('message')].join('\n'),
     });
     const answer = await fetch(form.action, { method: 'POST', body });
@@ -24,7 +24,7 @@ form?.addEventListener('submit', async (event) => {
     for (const part of form.children) part.hidden = !part.matches('.thanks');
     form.querySelector('.thanks').scrollIntoView({ block: 'center' });
   } catch {
-    status.textContent = 'That did not work. Please try again in a moment.';
+    status.textContent = window.notSent();
   }
   button.disabled = false;
 });

@@ -47,6 +47,7 @@ function takeOver() {
   // A page that was in sight is drawn again where the person was.
   const top = overlay.hidden ? scrollY : 0;
   document.documentElement.className = page.documentElement.className;
+  document.documentElement.lang = page.documentElement.lang;
   document.title = page.title;
   for (const old of document.head.querySelectorAll('style, meta[name$="-player"]')) old.remove();
   document.head.append(...page.head.querySelectorAll('style, meta[name$="-player"]'));

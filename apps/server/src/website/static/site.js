@@ -1,5 +1,8 @@
 // What every published page can do beyond being read. Without it all texts are there.
 
+/** The page speaks the club's language. The site's other scripts, which run later, use it too. */
+window.inWords = (english, spanish) => (document.documentElement.lang === 'es' ? spanish : english);
+
 /** The menu shows where the visitor is. */
 for (const link of document.querySelectorAll('.menu a[href]')) {
   const isHere =
@@ -16,6 +19,12 @@ const panel = document.querySelector('.menu-panel');
 document.addEventListener('click', ({ target }) => {
   if (panel?.open && (!panel.contains(target) || target.closest('nav a'))) panel.open = false;
 });
+
+window.notSent = () =>
+  inWords(
+    'That did not work. Please try again in a moment.',
+    'No ha funcionado. Inténtalo de nuevo enseguida.',
+  );
 
 /** Says something for a moment. */
 function say(text) {
@@ -35,7 +44,7 @@ for (const link of document.querySelectorAll('[data-copy]')) {
       return;
     }
     await navigator.clipboard.writeText(link.href);
-    say('The link is copied.');
+    say(inWords('The link is copied.', 'El enlace está copiado.'));
   });
 }
 
@@ -70,7 +79,7 @@ for (const mark of document.querySelectorAll('[data-film]')) {
     const frame = document.createElement('iframe');
     frame.src = `${player}/${id}`;
     frame.allow = 'autoplay; fullscreen; picture-in-picture';
-    frame.title = 'Film';
+    frame.title = inWords('Film', 'Vídeo');
     const place = cinema.querySelector('.embed-container');
     place.replaceChildren(frame);
     open(cinema, () => place.replaceChildren());
@@ -107,7 +116,9 @@ for (const card of document.querySelectorAll('a[targetid]')) {
     const form = pop.querySelector('form');
     const note = form.querySelector('[role="status"]');
     const name = card.querySelector('strong')?.textContent.trim();
-    pop.querySelector('strong').textContent = name ? `Write to ${name}` : 'Write a message';
+    pop.querySelector('strong').textContent = name
+      ? `${inWords('Write to', 'Escribe a')} ${name}`
+      : inWords('Write a message', 'Escribe un mensaje');
     note.textContent = '';
     const close = open(pop);
     form.onsubmit = async (submitted) => {
@@ -125,9 +136,9 @@ for (const card of document.querySelectorAll('a[targetid]')) {
         if (!answer.ok || (await answer.text()) === 'error') throw new Error(answer.statusText);
         form.reset();
         close();
-        say('Your message is on its way.');
+        say(inWords('Your message is on its way.', 'Tu mensaje está en camino.'));
       } catch {
-        note.textContent = 'That did not work. Please try again in a moment.';
+        note.textContent = notSent();
       }
       button.disabled = false;
     };

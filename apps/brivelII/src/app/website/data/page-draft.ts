@@ -195,6 +195,12 @@ export class PageDraft {
     }
   }
 
+  /** Saves what is typed, also when it isn't long enough ago. False when that can't be done now. */
+  async keep(): Promise<boolean> {
+    await this.saver.now();
+    return !this.saver.pending() && !this.failure();
+  }
+
   /** Leaves what isn't saved. */
   giveUp(): void {
     this.isOver = true;

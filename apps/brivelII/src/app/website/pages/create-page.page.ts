@@ -75,7 +75,8 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
   });
   protected readonly canFinish = computed(() => {
     const { pageName, title, template } = this.page();
-    return !!pageName.trim() && !!title.trim() && !!template && !!this.pages() && !this.urlInvalid();
+    const isNamed = !!pageName.trim() && (this.isNew() || !!title.trim());
+    return isNamed && !!template && !!this.pages() && !this.urlInvalid();
   });
   protected readonly picture = computed(() => {
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
@@ -102,6 +103,12 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
   protected change(changes: Partial<SitePage>): void {
     this.page.update((page) => ({ ...page, ...changes }));
     this.hasChanges.set(true);
+  }
+
+  /** A new page can go on while its name is still being typed. */
+  protected typeName(pageName: string): void {
+    const { template, url } = this.page();
+    this.change({ pageName, url: this.isNew() ? addressOf(pageName, template, this.folder) : url });
   }
 
   /** The address follows the name. */
@@ -186,6 +193,7 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
 
   /** Saves while the form is there: who is refused has everything still. */
   protected readonly submitFormData = new Task(async () => {
+    if (!this.page().title.trim()) this.rename();
     const page = this.page();
     // Nobody sees an article before it is live.
     const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
@@ -199,6 +207,7 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
   /** A new page is stored first, so that its text has a place. */
   protected readonly openDIYpage = new Task(async () => {
     if (!pageEditor) return;
+    if (!this.page().title.trim()) this.rename();
     const page = this.page();
     const stored =
       this.hasChanges() || page.sitesPageId < 1 ? await this.sitePages.savePage(page, this.pageData()) : page;

@@ -10,7 +10,7 @@ import {
   signal,
   ViewEncapsulation,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { ChatService } from '@app/chats/data/chat.service';
 import { internalLink } from '@app/chats/data/link-targets';
@@ -43,8 +43,10 @@ import { isLive } from '@common/members';
 import type { PageTag, SitePage, SubPage } from '@common/wire/website';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { fromEvent } from 'rxjs';
 import { BlockKindsComponent } from '../components/block-kinds.component';
 import { PageBlockComponent } from '../components/page-block.component';
+import { SitePreviewComponent } from '../components/site-preview.component';
 import { WrittenDirective } from '../components/written.directive';
 import { BlockDialogsService } from '../data/block-dialogs.service';
 import { type BlockType, blockTypes, isTyped, newBlock } from '../data/blocks';
@@ -81,6 +83,7 @@ const SAVES = 60_000;
     FilmComponent,
     FormsModule,
     PageBlockComponent,
+    SitePreviewComponent,
     TranslatePipe,
     UserImageComponent,
     WrittenDirective,
@@ -135,8 +138,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly mayShow = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);
+  /** The address of the page while it is shown as on the site. */
+  protected readonly drawn = signal('');
+  protected readonly shape = signal<'desktop' | 'phone'>('desktop');
   protected readonly isFixed = computed(() => this.isPreview() || !!this.draft.holder());
-  private readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
+  protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly addingAt = signal(-1);
   protected readonly hasBot = computed(() => Environment.websiteClubs.assistant.includes(this.club().club));
   protected readonly beginnings = blockTypes.filter(
@@ -222,6 +228,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
   private wasPublic = false;
+  private escapedAt = -Infinity;
 
   /** Fixed ones, and the club's teams and sections. */
   private readonly tagChoices = computed(() => {
@@ -236,6 +243,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     effect(() => {
       if (this.draft.isLost()) void this.close();
     });
+    fromEvent<KeyboardEvent>(window, 'keydown', { capture: true })
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ key }) => {
+        if (key === 'Escape') this.escapedAt = performance.now();
+      });
   }
 
   async ngOnInit(): Promise<void> {
@@ -249,21 +261,31 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected override async mayLeave(): Promise<boolean> {
+    // The key leaves a field or a dialog, never the page.
+    if (performance.now() - this.escapedAt < 200) return false;
     if (this.draft.holder() || !this.draft.page()) return true;
     await this.saveClearLock.run();
     return false;
   }
 
+  /** Whether it stands in the app's news, or will once it is live. */
   protected getAppearsInApp(): boolean {
-    const { isDraft, eventFixtureId, tags } = this.draft.page()?.data ?? {};
-    if (isDraft) return false;
+    const { eventFixtureId, tags } = this.draft.page()?.data ?? {};
     if (eventFixtureId) return this.visible() !== 'teamOnly';
     return !!tags?.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
   }
 
-  protected togglePreview(): void {
+  /** Shows the page as visitors will get it; one for members only, or that can't be saved now, as it stands here. */
+  protected readonly togglePreview = new Task(async () => {
     this.draft.writing.set('');
-    this.isPreview.update((is) => !is);
+    const isShown = !this.isPreview();
+    const isOnSite = isShown && this.visible() === 'public' && (await this.draft.keep());
+    this.drawn.set(isOnSite ? (this.draft.page()?.url ?? '') : '');
+    this.isPreview.set(isShown);
+  });
+
+  protected changeShape(shape: unknown): void {
+    this.shape.set(shape === 'phone' ? 'phone' : 'desktop');
   }
 
   /** The person taps beside all blocks, or writes the title or the summary. */

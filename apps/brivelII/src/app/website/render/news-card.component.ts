@@ -1,10 +1,12 @@
 import { Component, computed, input } from '@angular/core';
 import type { NewsListItem } from '../data/web-data.service';
 import { cssPicture, pageAddress } from './site-address';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** One article on a list of news. */
 @Component({
   selector: 'app-news-card',
+  imports: [SiteWordPipe],
   template: `<a class="news-card" [attr.href]="href()"
     ><div class="thumb" [style.background]="picture()"></div>
     <div class="des">
@@ -15,7 +17,7 @@ import { cssPicture, pageAddress } from './site-address';
       @if (item().description; as text) {
         <div class="description">{{ text }}</div>
       }
-      <span class="button button-brand">READ</span>
+      <span class="button button-brand">{{ 'READ' | siteWord }}</span>
     </div></a
   >`,
 })

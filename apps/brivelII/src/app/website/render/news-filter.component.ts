@@ -1,14 +1,17 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
+import { SiteLanguageService } from './site-language.service';
 import { templateTag } from './template-tags';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** Shows only the news with one tag. The sites server knows which tags there are. */
 @Component({
   selector: 'app-news-filter',
+  imports: [SiteWordPipe],
   template: `{{ tags.ifTags }}
     <details class="choose">
       <summary class="filter">{{ tags.chosen }} <i class="icon-filter"></i></summary>
       <div>
-        <a href="?">All news</a>
+        <a href="?">{{ 'All news' | siteWord }}</a>
         {{ tags.each }}
         <a [attr.href]="tags.href">{{ tags.tag }}</a>
         {{ tags.end }}
@@ -17,9 +20,10 @@ import { templateTag } from './template-tags';
     {{ tags.end }}`,
 })
 export class NewsFilterComponent {
+  private readonly filter = inject(SiteLanguageService).word('Filter');
   protected readonly tags = {
     ifTags: templateTag('<% if (locals.newsTags && newsTags.length) { %>'),
-    chosen: templateTag('<%= newsTag || "Filter" %>'),
+    chosen: templateTag(`<%= newsTag || ${JSON.stringify(this.filter)} %>`),
     each: templateTag('<% for (var t = 0; t < newsTags.length; t++) { %>'),
     href: `?tag=${templateTag('<%= encodeURIComponent(newsTags[t]) %>')}`,
     tag: templateTag('<%= newsTags[t] %>'),

@@ -7,11 +7,12 @@ import { cssPicture, linkAddress, outside, safeColour } from './site-address';
 import { SiteFilmComponent } from './site-film.component';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SitePersonComponent } from './site-person.component';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** One piece of what the author of a page put into it. */
 @Component({
   selector: 'app-published-block',
-  imports: [SiteFilmComponent, SiteHtmlPipe, SitePersonComponent],
+  imports: [SiteFilmComponent, SiteHtmlPipe, SitePersonComponent, SiteWordPipe],
   templateUrl: './published-block.component.html',
 })
 export class PublishedBlockComponent {

@@ -46,7 +46,6 @@ export class RenderPartialService {
   private readonly drawing = inject(SiteDrawingService);
   private readonly files = inject(SiteFilesService);
   private readonly settings = inject(SiteSettingsService);
-  private readonly webDataService = inject(WebDataService);
 
   readonly activePartials = new BehaviorSubject<ActivePartial[]>([]);
 
@@ -118,7 +117,7 @@ export class RenderPartialService {
     const drawn = paths.filter((path) => !failed.has(path));
     const partials = await firstValueFrom(this.churnActivePartials(drawn));
     const isNews = drawn.some((path) => path.includes('latestNews'));
-    const lists = isNews ? await this.webDataService.renderAllNewsData() : [];
+    const lists = isNews ? await this.drawing.get(WebDataService).renderAllNewsData() : [];
     const files = [...partials.map(asFile), ...lists];
     if (files.length) await this.files.sendData(files);
     const [reason] = failed.values();

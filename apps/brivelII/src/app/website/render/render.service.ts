@@ -14,6 +14,7 @@ import { loaded } from './loaded';
 import { addresses, templates } from './page-types';
 import { RenderPartialService } from './render-partial.service';
 import type { SitePageComponent } from './site-component';
+import { SiteLanguageService } from './site-language.service';
 import { SiteDrawingService } from './site-drawing.service';
 import { analytics, bodyEnd, headEnd, headStart } from './site-shell';
 import { asTemplate } from './template-tags';
@@ -36,6 +37,7 @@ export class RenderService {
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly drawing = inject(SiteDrawingService);
+  private readonly language = inject(SiteLanguageService);
   private readonly menu = inject(WebMenuService);
   private readonly pages = inject(WebPagesService);
   private readonly renderPartialService = inject(RenderPartialService);
@@ -105,7 +107,7 @@ export class RenderService {
     const path = url === '/' ? '' : encodeURI(plainAddress(url));
     return asTemplate(
       [
-        headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical'),
+        headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.language.current()),
         analytics(settings),
         this.menu.titleTags(this.titleBuilder(piece.title()), piece.description()),
         headEnd(club, settings).replace('!path', () => path),

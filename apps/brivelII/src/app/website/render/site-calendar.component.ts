@@ -6,6 +6,7 @@ import type { CalendarEvents } from './site-calendar.service';
 import { siteScript } from './site-shell';
 import { SiteEventComponent } from './site-match.component';
 import { dirRoute } from './template-tags';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** So many stand below each other; the others are a month away. */
 const LISTED = 30;
@@ -13,7 +14,7 @@ const LISTED = 30;
 /** What is planned as a list, and beside it a month, which the site's script draws from the file that is named. */
 @Component({
   selector: 'app-site-calendar',
-  imports: [SiteEventComponent],
+  imports: [SiteEventComponent, SiteWordPipe],
   template: `
     <section class="team-three">
       <div class="container">
@@ -38,14 +39,19 @@ const LISTED = 30;
                     class="icon-caret-right prev"
                     role="button"
                     tabindex="0"
-                    aria-label="Month before"
+                    [attr.aria-label]="'Month before' | siteWord"
                   ></div>
-                  <div class="icon-caret-right next" role="button" tabindex="0" aria-label="Next month"></div>
-                  <div class="today" role="button" tabindex="0">Today</div>
+                  <div
+                    class="icon-caret-right next"
+                    role="button"
+                    tabindex="0"
+                    [attr.aria-label]="'Next month' | siteWord"
+                  ></div>
+                  <div class="today" role="button" tabindex="0">{{ 'Today' | siteWord }}</div>
                 </div>
                 <div class="right">
-                  <div class="filter" role="button" tabindex="0" aria-label="Filter">
-                    filter <i class="icon-filter"></i>
+                  <div class="filter" role="button" tabindex="0" [attr.aria-label]="'Filter' | siteWord">
+                    {{ 'Filter' | siteWord }} <i class="icon-filter"></i>
                   </div>
                 </div>
               </div>
@@ -79,7 +85,10 @@ export class SiteCalendarComponent {
   readonly events = input.required<CalendarEvents>();
   readonly calData = input.required<string>();
 
-  protected readonly days = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
+  /** From a Monday on. */
+  protected readonly days = Array.from({ length: 7 }, (_, day) =>
+    this.dates.getWeekDayShort(Date.UTC(2024, 0, 1 + day, 12)),
+  );
   protected readonly dirRoute = dirRoute;
   protected readonly listed = computed(() => this.events().upcoming.slice(0, LISTED));
   protected readonly opens = computed(() => hasEventPages(this.club()));

@@ -12,6 +12,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import type { PublishFile } from '../data/site-files.service';
 import { loaded } from './loaded';
+import { SiteLanguageService } from './site-language.service';
 import { eventPath } from './site-match.component';
 import { hasEventPages, SiteEventsService, WEEK } from './site-events.service';
 
@@ -55,6 +56,7 @@ export class SiteCalendarService {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(SiteLanguageService);
   private readonly texts = inject(GeneralUtilsService);
   private readonly utils = inject(EventFixtureUtilsService);
 
@@ -103,7 +105,7 @@ export class SiteCalendarService {
     const today = +this.dates.getLocal().startOf('day');
     const named = shown.map((event) => {
       const teams = this.utils.calcEvContactLabels(event, labels);
-      const team = this.texts.getTeamsSentence(teams, event.eventType) || 'Everyone';
+      const team = this.texts.getTeamsSentence(teams, event.eventType) || this.language.word('Everyone');
       return { event, team, sportCodeId: this.utils.calcSportCode(club, teams) };
     });
     return {

@@ -6,6 +6,7 @@ import { hasScore, scoreText } from '@common/scores';
 import { pageAddress } from './site-address';
 import type { CompMatch } from './site-competitions.service';
 import { SiteHtmlPipe } from './site-html.pipe';
+import { SiteLanguageService } from './site-language.service';
 
 /** A match between two clubs, with their badges. It leads to where the match is reported. */
 @Component({
@@ -43,6 +44,7 @@ import { SiteHtmlPipe } from './site-html.pipe';
 })
 export class SiteCompMatchComponent {
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(SiteLanguageService);
 
   readonly match = input.required<CompMatch>();
   /** The name on its badge. */
@@ -53,7 +55,7 @@ export class SiteCompMatchComponent {
   protected readonly date = computed(() => this.dates.toFormat(startOf(this.match().event), 'dd LLL'));
   protected readonly time = computed(() => {
     const { matchTime } = this.match().event;
-    return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : 'time to follow';
+    return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.language.word('time to follow');
   });
   protected readonly score = computed(() => {
     const { event } = this.match();

@@ -1,10 +1,46 @@
-import { createComponent, EnvironmentInjector, inject, Injectable, type Type } from '@angular/core';
+import {
+  createComponent,
+  createEnvironmentInjector,
+  EnvironmentInjector,
+  inject,
+  Injectable,
+  type Type,
+} from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { WebDataService } from '../data/web-data.service';
+import { SiteCalendarService } from './site-calendar.service';
 import type { SitePageComponent, SitePartComponent } from './site-component';
+import { SiteLanguageService } from './site-language.service';
 
 /** Draws pieces of the site in the background. Nobody sees them, and the page that is open doesn't notice. */
 @Injectable({ providedIn: 'root' })
 export class SiteDrawingService {
-  private readonly environmentInjector = inject(EnvironmentInjector);
+  /** What writes a date or a word writes it in the site's language here. */
+  private readonly environmentInjector = createEnvironmentInjector(
+    [
+      { provide: LanguageService, useExisting: SiteLanguageService },
+      DateTimeService,
+      GeneralUtilsService,
+      SimpleScoreService,
+      SiteCalendarService,
+      WebDataService,
+    ],
+    inject(EnvironmentInjector),
+  );
+
+  constructor() {
+    const dates = this.get(DateTimeService);
+    inject(ClubService).currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
+  }
+
+  /** A service as the pieces get it. */
+  get<Service>(service: Type<Service>): Service {
+    return this.environmentInjector.get(service);
+  }
 
   /** What `read` takes from a piece and its elements. */
   async draw<Piece extends SitePageComponent | SitePartComponent, Read>(

@@ -1,10 +1,12 @@
 import { Component, computed, input } from '@angular/core';
 import { Environment } from '@common/environment';
 import { outside } from './site-address';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** What somebody posts in a social network: a link, which the network's own script turns into the posts. */
 @Component({
   selector: 'app-site-feed',
+  imports: [SiteWordPipe],
   template: `
     <div class="feed bg-white">
       @if (href(); as href) {
@@ -15,11 +17,11 @@ import { outside } from './site-address';
             [attr.data-widgets]="widgets"
             [attr.href]="href"
             rel="noopener"
-            ><i class="icon-twitter"></i>Tweets by {{ name() }}</a
+            ><i class="icon-twitter"></i>{{ 'Tweets by {name}' | siteWord: { name: name() } }}</a
           >
         } @else {
           <a class="more" [attr.href]="href" [attr.insta]="code() || null" rel="noopener"
-            ><i class="icon-instagram"></i>Instagram by {{ name() }}</a
+            ><i class="icon-instagram"></i>{{ 'Instagram by {name}' | siteWord: { name: name() } }}</a
           >
         }
       }

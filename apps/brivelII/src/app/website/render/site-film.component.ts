@@ -1,9 +1,11 @@
 import { Component, computed, input } from '@angular/core';
 import { videoOf } from '../data/site-video';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** A film's sign on its still. The site's script plays the film in its place; without scripts it opens where it lies. */
 @Component({
   selector: 'app-site-film',
+  imports: [SiteWordPipe],
   template: `
     @if (film(); as film) {
       <a
@@ -12,7 +14,7 @@ import { videoOf } from '../data/site-video';
         [attr.data-film]="film.player + '_' + film.id"
         target="_blank"
         rel="noopener"
-        aria-label="Play the film"
+        [attr.aria-label]="'Play the film' | siteWord"
       ></a>
     }
   `,

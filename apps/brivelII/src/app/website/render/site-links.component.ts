@@ -3,12 +3,14 @@ import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteSettings } from '@common/wire/website';
 import { linkAddress, outside } from './site-address';
+import type { SiteLanguageService } from './site-language.service';
 import { SiteHtmlPipe } from './site-html.pipe';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** Links of the header or the footer, with the way into the app. */
 @Component({
   selector: 'app-site-links',
-  imports: [SiteHtmlPipe],
+  imports: [SiteHtmlPipe, SiteWordPipe],
   template: `
     @for (link of links(); track $index) {
       @if (address(link); as href) {
@@ -20,7 +22,7 @@ import { SiteHtmlPipe } from './site-html.pipe';
       }
     }
     @if (showLogIn()) {
-      <a [attr.href]="app">Log in</a>
+      <a [attr.href]="app">{{ 'Log in' | siteWord }}</a>
     }
   `,
 })
@@ -35,11 +37,12 @@ export class SiteLinksComponent {
 export function joinButton(
   { showJoinNow, joinLink }: SiteHeader | SiteFooter,
   { club }: Pick<ClubRecord, 'club'>,
+  language: SiteLanguageService,
 ) {
   if (!showJoinNow) return null;
   const registration = `${Environment.webAppBaseAddress}/club/register/${encodeURIComponent(club)}`;
   const href = joinLink?.page ? linkAddress(joinLink) : registration;
-  return href && { href, text: joinLink?.anchorText || 'Join us' };
+  return href && { href, text: joinLink?.anchorText || language.word('Join us') };
 }
 
 const networks = [

@@ -4,6 +4,8 @@ import { isCancelled, startOf } from '@common/events';
 import { CRICKET, hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { pageAddress } from './site-address';
+import { SiteLanguageService } from './site-language.service';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** Where an event has its own page on the site. */
 export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtureId}`;
@@ -11,6 +13,7 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
 /** An entry of a list of what is planned: a match, a training or a social, with its date on a shirt. */
 @Component({
   selector: 'app-site-event',
+  imports: [SiteWordPipe],
   template: `
     <li [attr.class]="kind()">
       <a [attr.href]="href()">
@@ -22,7 +25,7 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
         <div class="dot bg-green"></div>
         @if (event().homeFixture !== 'Unknown' && event().eventType === 'Fixture') {
           <div class="badge bg-brand">
-            <span [class]="event().homeFixture.toLowerCase()">{{ event().homeFixture }}</span>
+            <span [class]="event().homeFixture.toLowerCase()">{{ place() | siteWord }}</span>
           </div>
         }
         <p>
@@ -42,6 +45,7 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
 })
 export class SiteEventComponent {
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(SiteLanguageService);
 
   readonly event = input.required<EventFixture>();
   /** Whose it is. */
@@ -56,6 +60,7 @@ export class SiteEventComponent {
   protected readonly href = computed(() =>
     this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
   );
+  protected readonly place = computed(() => (this.event().homeFixture === 'Away' ? 'Away' : 'At home'));
   private readonly start = computed(() => startOf(this.event()));
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
@@ -66,7 +71,7 @@ export class SiteEventComponent {
     const weekday = this.dates.toFormat(this.start(), 'ccc');
     return this.event().matchTime > 0
       ? `${weekday} ${this.dates.toFormat(this.start(), 'HH:mm')}`
-      : `${weekday}, time to follow`;
+      : `${weekday}, ${this.language.word('time to follow')}`;
   });
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
 }
@@ -74,12 +79,13 @@ export class SiteEventComponent {
 /** A match that was played: our side first, like on a scoreboard. */
 @Component({
   selector: 'app-site-result',
+  imports: [SiteWordPipe],
   template: `
     <li>
       <a [attr.href]="href()">
         <div class="date">{{ date() }}</div>
         @if (outcome(); as outcome) {
-          <div class="badge {{ outcome }}">{{ words[outcome] }}</div>
+          <div class="badge {{ outcome }}">{{ outcome | siteWord }}</div>
         }
         <p>
           @if (showScore()) {
@@ -109,7 +115,6 @@ export class SiteResultComponent {
   readonly sportCodeId = input(-1);
   readonly opens = input(true);
 
-  protected readonly words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
   protected readonly href = computed(() =>
     this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
   );

@@ -2,6 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import { humanScript, siteScript } from './site-shell';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** Who gets what visitors write: the names of the club's lists. Their addresses stay with the club. */
 export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>): string[] {
@@ -14,17 +15,18 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
 /** Writes to the club. The site's script sends it, and says how that went. */
 @Component({
   selector: 'app-site-message-form',
+  imports: [SiteWordPipe],
   template: `
     <form class="contact-form bg-white" method="post" data-form="club" [attr.action]="action">
       <div class="thanks" hidden>
         <i class="icon-email"></i>
-        <h3>Thanks for your message!</h3>
-        <p>We will do our best to get back to you as soon as possible.</p>
+        <h3>{{ 'Thanks for your message!' | siteWord }}</h3>
+        <p>{{ 'We will do our best to get back to you as soon as possible.' | siteWord }}</p>
       </div>
       <div class="row" [class.squeezeRows]="lists().length > 1">
         @if (lists().length > 1) {
           <label
-            ><span>TO</span
+            ><span>{{ 'TO' | siteWord }}</span
             ><select name="to">
               @for (list of lists(); track list) {
                 <option [attr.value]="list">{{ named(list) }}</option>
@@ -35,23 +37,41 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
           <input type="hidden" name="to" [attr.value]="lists()[0]" />
         }
         <label class="col-md-6"
-          ><span>FIRST NAME *</span><input name="first" autocomplete="given-name" required
+          ><span>{{ 'FIRST NAME *' | siteWord }}</span
+          ><input name="first" autocomplete="given-name" required
         /></label>
         <label class="col-md-6"
-          ><span>SURNAME *</span><input name="last" autocomplete="family-name" required
+          ><span>{{ 'SURNAME *' | siteWord }}</span
+          ><input name="last" autocomplete="family-name" required
         /></label>
       </div>
-      <label><span>EMAIL *</span><input name="email" type="email" autocomplete="email" required /></label>
-      <label><span>PHONE *</span><input name="phone" type="tel" autocomplete="tel" required /></label>
-      <label><span>MESSAGE*</span><textarea name="message" required></textarea></label>
+      <label
+        ><span>{{ 'EMAIL *' | siteWord }}</span
+        ><input name="email" type="email" autocomplete="email" required
+      /></label>
+      <label
+        ><span>{{ 'PHONE *' | siteWord }}</span
+        ><input name="phone" type="tel" autocomplete="tel" required
+      /></label>
+      <label
+        ><span>{{ 'MESSAGE*' | siteWord }}</span
+        ><textarea name="message" required></textarea>
+      </label>
       <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
       <input type="hidden" name="c" [attr.value]="club().club" />
-      <button class="button-brand" [attr.disabled]="lists().length ? null : ''">SUBMIT</button>
-      <p class="note" role="status">{{ lists().length ? '' : 'You can’t write to the club here yet.' }}</p>
+      <button class="button-brand" [attr.disabled]="lists().length ? null : ''">
+        {{ 'SUBMIT' | siteWord }}
+      </button>
+      <p class="note" role="status">
+        {{ lists().length ? '' : ('You can’t write to the club here yet.' | siteWord) }}
+      </p>
       <p class="note">
-        This site is protected by reCAPTCHA and the Google
-        <a href="https://policies.google.com/privacy">Privacy Policy</a> and
-        <a href="https://policies.google.com/terms">Terms of Service</a> apply.
+        {{ 'This site is protected by reCAPTCHA and the Google' | siteWord }}
+        <a href="https://policies.google.com/privacy">{{ 'Privacy Policy' | siteWord }}</a>
+        {{ 'and' | siteWord }}
+        <a href="https://policies.google.com/terms">{{ 'Terms of Service' | siteWord }}</a>{{
+          ' apply.' | siteWord
+        }}
       </p>
     </form>
   `,

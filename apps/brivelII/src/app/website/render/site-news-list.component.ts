@@ -2,6 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import type { NewsListItem } from '../data/web-data.service';
 import { NewsCardComponent } from './news-card.component';
 import { dirRoute, templateTag } from './template-tags';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** Cards on one page of a list. */
 export const LISTED = 12;
@@ -14,7 +15,7 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
  */
 @Component({
   selector: 'app-site-news-list',
-  imports: [NewsCardComponent],
+  imports: [NewsCardComponent, SiteWordPipe],
   template: `
     @if (preview()) {
       <div class="list-news">
@@ -28,7 +29,7 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
                 <div class="des">
                   <div class="date"><span class="skeleton"></span></div>
                   <h3><span class="skeleton"></span><span class="skeleton"></span></h3>
-                  <span class="button button-brand">READ</span>
+                  <span class="button button-brand">{{ 'READ' | siteWord }}</span>
                 </div></a
               >
             </div>
@@ -59,7 +60,7 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
                 <div class="date">{{ tags.created }}</div>
                 <h3>{{ tags.title }}</h3>
                 {{ tags.end }}
-                <span class="button button-brand">READ</span>
+                <span class="button button-brand">{{ 'READ' | siteWord }}</span>
               </div></a
             >
           </div>
@@ -67,7 +68,9 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
         >
       </div>
       {{ tags.ifNone }}
-      <p class="empty"><b>No news yet</b>What happens at the club will be told here.</p>
+      <p class="empty">
+        <b>{{ 'No news yet' | siteWord }}</b>{{ 'What happens at the club will be told here.' | siteWord }}
+      </p>
       {{ tags.end }} {{ tags.ifPages }}
       <span class="paging">
         {{ tags.eachPage }} {{ tags.ifOpen }}

@@ -3,6 +3,7 @@ import { Component, computed, input } from '@angular/core';
 import { smallPicture } from '@app/platform/data/addresses';
 import type { Contact } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** The card of a member. With `canMessage` visitors can write to them, without learning an address. */
 @Component({
@@ -15,7 +16,9 @@ import type { BlockContact } from '@common/wire/website';
           <span class="email"><i class="icon-email"></i></span>
         </div>
         <ng-container *ngTemplateOutlet="words" />
-        <div class="emailBoxMobile" title="Write a message"><i class="icon-email"></i></div>
+        <div class="emailBoxMobile" [attr.title]="'Write a message' | siteWord">
+          <i class="icon-email"></i>
+        </div>
       </a>
     } @else {
       <span class="emailWrap">
@@ -38,7 +41,7 @@ import type { BlockContact } from '@common/wire/website';
       </div>
     </ng-template>
   `,
-  imports: [NgTemplateOutlet],
+  imports: [NgTemplateOutlet, SiteWordPipe],
 })
 export class SitePersonComponent {
   readonly entry =

@@ -19,12 +19,13 @@ export function headStart(
   { sitesData }: ClubRecord,
   { newsCardsLongHeadings, makeAccessible }: SiteSettings,
   menuOrientation: string,
+  language: string,
 ): string {
   const list = sitesData?.setup?.recaptchaList?.toLowerCase().replace(/[^\w-]/g, '') || 'default';
   const more = `${newsCardsLongHeadings ? 'nc-longTitles' : ''}${makeAccessible ? ' makeAccessible' : ''}`;
   return [
     '<!DOCTYPE html>',
-    `<html lang="en" class="menu-${menuOrientation} key-${list} doc-root ${more}">`,
+    `<html lang="${language}" class="menu-${menuOrientation} key-${list} doc-root ${more}">`,
     '<head>',
     '<meta http-equiv="Content-Type" content="text/html; charset=utf-8" />',
     '<meta http-equiv="X-UA-Compatible" content="IE=edge">',

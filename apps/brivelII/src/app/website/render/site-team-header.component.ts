@@ -1,8 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import type { ContactLabel } from '@common/wire/contacts';
 import { cssPicture, pageAddress } from './site-address';
 import { SiteHtmlPipe } from './site-html.pipe';
+import { SiteLanguageService } from './site-language.service';
+import type { SiteWord } from './site-words';
 
 /** The pages that a team may have, beside its first one. */
 export type TeamSubPage = 'calendar' | 'news' | 'squad';
@@ -54,6 +56,8 @@ interface Tab {
   `,
 })
 export class SiteTeamHeaderComponent {
+  private readonly language = inject(SiteLanguageService);
+
   readonly contactLabel = input.required<ContactLabel>();
   readonly subPage = input<TeamSubPage>();
   readonly picture = input<string>();
@@ -63,8 +67,8 @@ export class SiteTeamHeaderComponent {
   protected readonly tabs = computed((): Tab[] => {
     const { contactLabelId, sitesData } = this.contactLabel();
     const { hasCalendar, hasNews, hasSquad } = sitesData ?? {};
-    const tab = (name: string, subPage?: TeamSubPage) => ({
-      name,
+    const tab = (name: SiteWord, subPage?: TeamSubPage) => ({
+      name: this.language.word(name),
       href: pageAddress(teamPath(contactLabelId, subPage)),
       isHere: this.subPage() === subPage,
     });

@@ -3,16 +3,23 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { directionsTo, type SiteVenue } from './site-venues.service';
+import { SiteWordPipe } from './site-word.pipe';
 
 /** A place where the club plays: on the map, its address, and the way there. */
 @Component({
   selector: 'app-site-venue',
-  imports: [SiteHtmlPipe],
+  imports: [SiteHtmlPipe, SiteWordPipe],
   template: `
     @let place = venue();
     <div class="venue bg-white">
       @if (map(); as map) {
-        <div><img [attr.src]="map" [attr.alt]="'Map: ' + place.venueName" loading="lazy" /></div>
+        <div>
+          <img
+            [attr.src]="map"
+            [attr.alt]="'Map: {place}' | siteWord: { place: place.venueName }"
+            loading="lazy"
+          />
+        </div>
       }
       <div class="venue-text">
         <h3 [innerHTML]="place.venueName | siteHtml"></h3>

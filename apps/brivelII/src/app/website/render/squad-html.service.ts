@@ -5,6 +5,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { EmailService } from '@app/shared/data/email.service';
+import { SiteLanguageService } from './site-language.service';
 import { refusedToBeNamed } from './site-members.service';
 
 /** A member in a squad with their record, or a heading. */
@@ -17,6 +18,7 @@ const join = (parts: Markup[]): Markup => parts.reduce((all, part) => markup`${a
 @Injectable({ providedIn: 'root' })
 export class SquadHtmlService {
   private readonly emails = inject(EmailService);
+  private readonly language = inject(SiteLanguageService);
   private readonly utils = inject(GeneralUtilsService);
 
   /** A team's people below their headings; empty for nobody. Show it with the pipe `safe: 'own'`. */
@@ -55,7 +57,7 @@ export class SquadHtmlService {
       return markup`<span class="emailWrap"><div class="avatar">${photo}</div>${text}</span>`;
     }
     const icon = markup`<i class="icon-email"></i>`;
-    return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="Write a message">${icon}</div></a>`;
+    return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="${this.language.word('Write a message')}">${icon}</div></a>`;
   }
 }
 

@@ -5,15 +5,17 @@ import { SponsorsService } from '../../data/sponsors.service';
 import { loaded } from '../loaded';
 import { linkAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 /** The club's sponsors; for "headlineSponsors" only the large ones. Empty for a club without any. */
 @Component({
   selector: 'app-all-sponsors',
+  imports: [SiteHeadingComponent],
   template: `
     @if (sponsors().length) {
       <section class="sponsors" [class.headline]="isHeadline()">
         <div class="caption">
-          <p role="heading" aria-level="2">Our <span>sponsors</span></p>
+          <app-site-heading text="Our *sponsors*" />
         </div>
         <ul>
           @for (sponsor of sponsors(); track sponsor.uuid) {

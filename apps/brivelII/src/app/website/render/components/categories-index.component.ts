@@ -9,6 +9,7 @@ import { linkAddress } from '../site-address';
 import { SiteBannerComponent } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteWordPipe } from '../site-word.pipe';
 
 /** The addresses of the pages about the parts of the product, in the order in which they are shown. */
 const categories = [
@@ -31,7 +32,7 @@ interface Category {
 /** What the product's help is about, each with its latest articles. */
 @Component({
   selector: 'app-categories-index',
-  imports: [NewsCardComponent, SiteBannerComponent, SiteFrameComponent],
+  imports: [NewsCardComponent, SiteBannerComponent, SiteFrameComponent, SiteWordPipe],
   template: `
     <app-site-frame>
       <section class="news" id="content">
@@ -41,7 +42,9 @@ interface Category {
             <div class="caption">
               <p role="heading" aria-level="2">{{ category.catPage.title }}</p>
               @if (address(category.catPage); as href) {
-                <a [attr.href]="href"><span>All</span> <i class="icon-arrow-right"></i></a>
+                <a [attr.href]="href"
+                  ><span>{{ 'All' | siteWord }}</span> <i class="icon-arrow-right"></i
+                ></a>
               }
             </div>
             <div>

@@ -2,17 +2,25 @@ import { Component } from '@angular/core';
 import { pageAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteWordPipe } from '../site-word.pipe';
 
 /** For addresses at which there is nothing. */
 @Component({
   selector: 'app-club404',
-  imports: [SiteFrameComponent],
+  imports: [SiteFrameComponent, SiteWordPipe],
   template: `
     <app-site-frame>
       <section class="not-found" id="content">
-        <h1>Offside</h1>
-        <p>This page is not where you thought it would be. It may have moved, or the season is over.</p>
-        <div class="links"><a class="button-brand" [attr.href]="home">To the start</a></div>
+        <h1>{{ 'Offside' | siteWord }}</h1>
+        <p>
+          {{
+            'This page is not where you thought it would be. It may have moved, or the season is over.'
+              | siteWord
+          }}
+        </p>
+        <div class="links">
+          <a class="button-brand" [attr.href]="home">{{ 'To the start' | siteWord }}</a>
+        </div>
       </section>
     </app-site-frame>
   `,

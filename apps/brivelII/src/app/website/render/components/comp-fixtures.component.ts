@@ -2,15 +2,16 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { SiteCompMatchComponent } from '../site-comp-match.component';
 import { type CompMatch, SiteCompetitionsService } from '../site-competitions.service';
 import { SitePartComponent } from '../site-component';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 /** The matches of a competition between clubs. */
 @Component({
   selector: 'app-comp-fixtures',
-  imports: [SiteCompMatchComponent],
+  imports: [SiteCompMatchComponent, SiteHeadingComponent],
   template: `
     <div class="result-card bg-white comp-fixtures">
       <div class="caption">
-        <p role="heading" aria-level="2"><span>FIXTURES </span>&amp; results</p>
+        <app-site-heading text="*FIXTURES *& results" />
       </div>
       <ul class="list">
         @for (match of matches().fixtures; track match.event.eventFixtureId) {

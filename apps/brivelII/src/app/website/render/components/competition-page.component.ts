@@ -12,9 +12,11 @@ import { type CompMatch, SiteCompetitionsService } from '../site-competitions.se
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
+import type { SiteWord } from '../site-words';
 import { SiteNewsListComponent } from '../site-news-list.component';
 import { siteScript } from '../site-shell';
 import { include } from '../template-tags';
+import { SiteWordPipe } from '../site-word.pipe';
 
 interface CompetitionData {
   introText?: string;
@@ -41,6 +43,7 @@ const RECENT = 3;
     SiteFrameComponent,
     SiteHtmlPipe,
     SiteNewsListComponent,
+    SiteWordPipe,
   ],
   templateUrl: './competition-page.component.html',
 })
@@ -73,7 +76,7 @@ export class CompetitionPageComponent extends SitePageComponent {
     const colour = safeColour(this.data().tabSelectedColour);
     return colour ? `--highlightColor: ${colour}` : null;
   });
-  protected readonly links = computed(() => [
+  protected readonly links = computed((): { text: SiteWord; href: string; isHere: boolean }[] => [
     { text: 'Home', href: pageAddress(this.path()), isHere: !this.subPage() },
     {
       text: 'fixtures & results',

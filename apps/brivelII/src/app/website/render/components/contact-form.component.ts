@@ -1,35 +1,50 @@
 import { Component } from '@angular/core';
 import { Environment } from '@common/environment';
 import { SitePartComponent } from '../site-component';
+import { SiteWordPipe } from '../site-word.pipe';
 
 /** The form in which a visitor writes to a member. The site's script opens it from the card of who can be written to. */
 @Component({
   selector: 'app-contact-form',
+  imports: [SiteWordPipe],
   template: `
     <div
       class="contact-pop"
       role="dialog"
       aria-modal="true"
-      aria-label="Write a message"
+      [attr.aria-label]="'Write a message' | siteWord"
       [attr.data-club]="currentClub().club"
     >
       <form class="contact-form bg-white" method="post" [attr.action]="action">
         <div class="contact-pop-head">
           <strong></strong>
-          <button type="button" class="close-pop" aria-label="Close"><i class="icon-close"></i></button>
+          <button type="button" class="close-pop" [attr.aria-label]="'Close' | siteWord">
+            <i class="icon-close"></i>
+          </button>
         </div>
         <div class="row squeezeRows">
           <label class="col-md-6"
-            ><span>FIRST NAME *</span><input name="firstName" autocomplete="given-name" required
+            ><span>{{ 'FIRST NAME *' | siteWord }}</span
+            ><input name="firstName" autocomplete="given-name" required
           /></label>
           <label class="col-md-6"
-            ><span>SURNAME *</span><input name="lastName" autocomplete="family-name" required
+            ><span>{{ 'SURNAME *' | siteWord }}</span
+            ><input name="lastName" autocomplete="family-name" required
           /></label>
         </div>
-        <label><span>EMAIL *</span><input name="email" type="email" autocomplete="email" required /></label>
-        <label><span>PHONE</span><input name="phone" type="tel" autocomplete="tel" /></label>
-        <label><span>MESSAGE*</span><textarea name="message" required></textarea></label>
-        <button class="button-brand">SUBMIT</button>
+        <label
+          ><span>{{ 'EMAIL *' | siteWord }}</span
+          ><input name="email" type="email" autocomplete="email" required
+        /></label>
+        <label
+          ><span>{{ 'PHONE' | siteWord }}</span
+          ><input name="phone" type="tel" autocomplete="tel"
+        /></label>
+        <label
+          ><span>{{ 'MESSAGE*' | siteWord }}</span
+          ><textarea name="message" required></textarea>
+        </label>
+        <button class="button-brand">{{ 'SUBMIT' | siteWord }}</button>
         <p class="note" role="status"></p>
       </form>
     </div>

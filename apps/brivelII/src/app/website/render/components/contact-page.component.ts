@@ -8,11 +8,18 @@ import { SiteFrameComponent } from '../site-frame.component';
 import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 /** Where the club plays, and a form to write to it. */
 @Component({
   selector: 'app-contact-page',
-  imports: [SiteBannerComponent, SiteFrameComponent, SiteMessageFormComponent, SiteVenueComponent],
+  imports: [
+    SiteBannerComponent,
+    SiteFrameComponent,
+    SiteHeadingComponent,
+    SiteMessageFormComponent,
+    SiteVenueComponent,
+  ],
   template: `
     <app-site-frame>
       <section class="about" id="content">
@@ -21,7 +28,7 @@ import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
           @if (locations().length || phone()) {
             <div>
               <div class="caption">
-                <p role="heading" aria-level="2">Find <span>us</span></p>
+                <app-site-heading text="Find *us*" />
               </div>
               @for (place of locations(); track place.addressId) {
                 <app-site-venue [venue]="place" />
@@ -33,7 +40,7 @@ import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
           }
           <div>
             <div class="caption">
-              <p role="heading" aria-level="2">Write to <span>us</span></p>
+              <app-site-heading text="Write to *us*" />
             </div>
             <app-site-message-form [club]="club()" [dravoEncrypted]="dravoEncrypted()" />
           </div>

@@ -26,6 +26,7 @@ import { refusedToBeNamed, SiteMembersService } from '../site-members.service';
 import { humanScript } from '../site-shell';
 import { include } from '../template-tags';
 import { BESIDE } from './latest-news.component';
+import { SiteWordPipe } from '../site-word.pipe';
 
 interface LetterField {
   name: string;
@@ -65,6 +66,7 @@ function withoutItself({ url }: SitePage): string {
     SiteFrameComponent,
     SiteHtmlPipe,
     SiteResultComponent,
+    SiteWordPipe,
   ],
   templateUrl: './diy-content.component.html',
 })

@@ -7,18 +7,21 @@ import type { ClubRecord } from '@common/wire/session';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { cssPicture } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteLanguageService } from '../site-language.service';
+import type { SiteWord } from '../site-words';
 import type { OpenEvent } from '../site-open-event.service';
+import { SiteWordPipe } from '../site-word.pipe';
 
 /** What stands where a link to the event is shared. Only the sites server sees it, when it takes the picture. */
 @Component({
   selector: 'app-event-share-card',
-  imports: [SiteHtmlPipe],
+  imports: [SiteHtmlPipe, SiteWordPipe],
   template: `
     @let open = openEvent();
     <div class="share-card" id="card">
       <div>
         <div class="share-picture" [style.background-image]="picture()">
-          <span class="share-kind">{{ kind() }}</span>
+          <span class="share-kind">{{ kind() | siteWord }}</span>
         </div>
         <div class="share-text">
           @if (logo(); as source) {
@@ -51,13 +54,13 @@ import type { OpenEvent } from '../site-open-event.service';
           <p class="share-line">
             <span> {{ date() }}</span>
             @if (open.event.homeFixture !== 'Unknown') {
-              <span> · {{ open.event.homeFixture }}</span>
+              <span> · {{ (open.event.homeFixture === 'Away' ? 'Away' : 'At home') | siteWord }}</span>
             }
           </p>
           @if (cancelled()) {
             <div class="ribbonCancelled"></div>
           }
-          <p class="share-made">created using <span>Brivel</span></p>
+          <p class="share-made">{{ 'created using' | siteWord }} <span>Brivel</span></p>
         </div>
       </div>
     </div>
@@ -65,6 +68,7 @@ import type { OpenEvent } from '../site-open-event.service';
 })
 export class EventShareCardComponent {
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(SiteLanguageService);
   private readonly scores = inject(SimpleScoreService);
 
   readonly openEvent = input.required<OpenEvent>();
@@ -75,9 +79,10 @@ export class EventShareCardComponent {
   protected readonly isScored = computed(() => this.isMatch() && hasScore(this.event()));
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly picture = computed(() => cssPicture(this.openEvent().teamBG, 1440));
-  protected readonly kind = computed(() => {
+  protected readonly kind = computed((): SiteWord => {
     const { eventType } = this.event();
-    return this.isMatch() ? (this.isScored() ? 'Result' : 'Match day') : eventType;
+    if (eventType !== 'Fixture') return eventType;
+    return this.isScored() ? 'Result' : 'Match day';
   });
   protected readonly logo = computed(() => {
     const { branding, groupIcon } = this.currentClub();
@@ -97,11 +102,14 @@ export class EventShareCardComponent {
   });
   protected readonly place = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return [locationAddress?.venueName || 'Place to follow', matchLocation].filter(Boolean).join(', ');
+    return [locationAddress?.venueName || this.language.word('Place to follow'), matchLocation]
+      .filter(Boolean)
+      .join(', ');
   });
   /** "Saturday 5th June 2021" */
   protected readonly date = computed(() => {
     const start = startOf(this.event());
+    if (this.language.current() !== 'en') return this.dates.toFormat(start, 'cccc, d MMMM yyyy');
     const day = Number(this.dates.toFormat(start, 'd'));
     return `${this.dates.toFormat(start, 'cccc')} ${day}${suffix(day)} ${this.dates.toFormat(start, 'MMMM yyyy')}`;
   });

@@ -1,15 +1,24 @@
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import type { EventFixture, EventVenue } from '@common/wire/events';
+import { SiteLanguageService } from '../site-language.service';
+import { SiteWordPipe } from '../site-word.pipe';
 
 /** Where an event is. */
 @Component({
   selector: 'app-event-venue-card',
+  imports: [SiteWordPipe],
   template: `
     <div class="venue bg-white">
       @if (map(); as map) {
-        <div><img [attr.src]="map" [attr.alt]="'Map: ' + venue().venueName" loading="lazy" /></div>
+        <div>
+          <img
+            [attr.src]="map"
+            [attr.alt]="'Map: {place}' | siteWord: { place: venue().venueName }"
+            loading="lazy"
+          />
+        </div>
       }
       <div class="venue-text">
         <h3>{{ place() }}</h3>
@@ -29,12 +38,14 @@ import type { EventFixture, EventVenue } from '@common/wire/events';
   `,
 })
 export class EventVenueCardComponent {
+  private readonly language = inject(SiteLanguageService);
+
   readonly venue = input.required<EventVenue>();
   readonly event = input.required<EventFixture>();
   readonly mapUrl = input<string>();
 
   protected readonly place = computed(() => {
-    const name = this.venue().venueName || 'Place to follow';
+    const name = this.venue().venueName || this.language.word('Place to follow');
     return [name, this.event().matchLocation].filter(Boolean).join(', ');
   });
   protected readonly map = computed(() => {

@@ -6,13 +6,15 @@ import type { SiteFooter } from '@common/wire/website';
 import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
 import { SitePartComponent } from '../site-component';
+import { SiteLanguageService } from '../site-language.service';
 import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
+import { SiteWordPipe } from '../site-word.pipe';
 import { templateTag } from '../template-tags';
 
 /** The foot of every page. */
 @Component({
   selector: 'app-footer',
-  imports: [SiteLinksComponent],
+  imports: [SiteLinksComponent, SiteWordPipe],
   template: `
     <footer class="footer">
       @if (ticker(); as line) {
@@ -40,8 +42,12 @@ import { templateTag } from '../template-tags';
           @for (account of socials(); track account.name) {
             <a
               [attr.href]="account.href"
-              [attr.title]="'Vist ' + currentClub().title + ' on ' + account.name"
-              [attr.aria-label]="'Vist ' + currentClub().title + ' on ' + account.name"
+              [attr.title]="
+                'Vist {club} on {network}' | siteWord: { club: currentClub().title, network: account.name }
+              "
+              [attr.aria-label]="
+                'Vist {club} on {network}' | siteWord: { club: currentClub().title, network: account.name }
+              "
               ><i [class]="account.icon"></i
             ></a>
           }
@@ -64,13 +70,14 @@ import { templateTag } from '../template-tags';
   `,
 })
 export class FooterComponent extends SitePartComponent {
+  private readonly language = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
   private readonly utils = inject(GeneralUtilsService);
 
   protected readonly footer = signal<SiteFooter | undefined>(undefined);
   protected readonly join = computed(() => {
     const footer = this.footer();
-    return footer && joinButton(footer, this.currentClub());
+    return footer && joinButton(footer, this.currentClub(), this.language);
   });
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
@@ -96,7 +103,7 @@ export class FooterComponent extends SitePartComponent {
     return { text: ticker.text, ifShown, end: templateTag('<% } %>') };
   });
   protected readonly sportName = computed(() =>
-    this.utils.getSportNameFromSportCodeId(this.currentClub().sportCodeId),
+    this.language.wordFor(this.utils.getSportNameFromSportCodeId(this.currentClub().sportCodeId)),
   );
   /** The site of who makes the product invites other clubs. */
   protected readonly isProduct = computed(

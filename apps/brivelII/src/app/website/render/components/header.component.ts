@@ -7,6 +7,7 @@ import { loaded } from '../loaded';
 import { pictureSizes } from '../site-address';
 import { headerPicture } from '../site-banner.component';
 import { SitePartComponent } from '../site-component';
+import { SiteLanguageService } from '../site-language.service';
 import { joinButton, SiteLinksComponent } from '../site-links.component';
 import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.service';
 
@@ -55,6 +56,7 @@ import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.
   `,
 })
 export class HeaderComponent extends SitePartComponent {
+  private readonly language = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
   private readonly pages = inject(WebPagesService);
   private readonly venues = inject(SiteVenuesService);
@@ -69,7 +71,7 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly join = computed(() => {
     const header = this.header();
-    return header && joinButton(header, this.currentClub());
+    return header && joinButton(header, this.currentClub(), this.language);
   });
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();

@@ -12,6 +12,8 @@ import { linkAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { hasEventPages, SiteEventsService } from '../site-events.service';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
+import { SiteWordPipe } from '../site-word.pipe';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 /** What fits beside the other list. */
 const SHOWN = 4;
@@ -31,17 +33,19 @@ interface Section {
 /** The matches on the first page: those to come, or the latest results. */
 @Component({
   selector: 'app-home-events',
-  imports: [SiteEventComponent, SiteResultComponent],
+  imports: [SiteEventComponent, SiteHeadingComponent, SiteResultComponent, SiteWordPipe],
   template: `
     <div class="result-card-function result-card bg-white">
       <div class="caption">
         @if (isUpcoming()) {
-          <p role="heading" aria-level="2">Upcoming <span>events</span></p>
+          <app-site-heading text="Upcoming *events*" />
         } @else {
-          <p role="heading" aria-level="2">Recent <span>results</span></p>
+          <app-site-heading text="Recent *results*" />
         }
         @if (calendar(); as link) {
-          <a [attr.href]="link"><span>GO TO CALENDAR</span> <i class="icon-arrow-right"></i></a>
+          <a [attr.href]="link"
+            ><span>{{ 'GO TO CALENDAR' | siteWord }}</span> <i class="icon-arrow-right"></i
+          ></a>
         }
       </div>
       <div class="tab">
@@ -84,9 +88,11 @@ interface Section {
       } @empty {
         <div class="empty">
           @if (isUpcoming()) {
-            <b>Nothing planned yet</b>Matches appear here as soon as they are arranged.
+            <b>{{ 'Nothing planned yet' | siteWord }}</b>{{
+              'Matches appear here as soon as they are arranged.' | siteWord
+            }}
           } @else {
-            <b>No results yet</b>They appear here after the first match.
+            <b>{{ 'No results yet' | siteWord }}</b>{{ 'They appear here after the first match.' | siteWord }}
           }
         </div>
       }

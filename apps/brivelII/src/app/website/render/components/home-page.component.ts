@@ -14,6 +14,8 @@ import { siteScript } from '../site-shell';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
 import { include } from '../template-tags';
+import { SiteWordPipe } from '../site-word.pipe';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 /** The first page: who we are, what is on, and how to find and reach us. */
 @Component({
@@ -21,9 +23,11 @@ import { include } from '../template-tags';
   imports: [
     SiteFeedComponent,
     SiteFrameComponent,
+    SiteHeadingComponent,
     SiteHtmlPipe,
     SiteMessageFormComponent,
     SiteVenueComponent,
+    SiteWordPipe,
   ],
   template: `
     <app-site-frame [header]="parts.header">
@@ -31,12 +35,12 @@ import { include } from '../template-tags';
       @if (setup()?.liveGamesLayout) {
         <section class="section">
           <div class="caption">
-            <p role="heading" aria-level="2">
-              ABOUT <span>{{ setup()?.liveGamesAboutName || club().title }}</span>
-            </p>
+            <app-site-heading text="ABOUT *{name}*" [name]="setup()?.liveGamesAboutName || club().title" />
             @if (liveGames(); as href) {
               <a [attr.href]="href"
-                ><span class="dot live"></span> Live Games &nbsp;&nbsp;<i class="icon-arrow-right"></i
+                ><span class="dot live"></span> {{ 'Live Games' | siteWord }} &nbsp;&nbsp;<i
+                  class="icon-arrow-right"
+                ></i
               ></a>
             }
           </div>
@@ -57,7 +61,7 @@ import { include } from '../template-tags';
       @if (data().instaCards && data().instaCardsHandle; as handle) {
         <section class="section">
           <div class="caption">
-            <p role="heading" aria-level="2">Get <span>Social</span></p>
+            <app-site-heading text="Get *Social*" />
           </div>
           <app-site-feed network="instagram" [handle]="handle" [code]="data().instaCardsCode ?? ''" />
         </section>
@@ -72,7 +76,7 @@ import { include } from '../template-tags';
           @if (data().showContactUs) {
             <div>
               <div class="caption">
-                <p role="heading" aria-level="2"><span>Contact </span>us</p>
+                <app-site-heading text="*Contact *us" />
               </div>
               <app-site-message-form [club]="club()" [dravoEncrypted]="dravoEncrypted()" />
             </div>
@@ -80,7 +84,7 @@ import { include } from '../template-tags';
           @if (data().showFindUs && locations().length) {
             <div>
               <div class="caption">
-                <p role="heading" aria-level="2">Find <span>us</span></p>
+                <app-site-heading text="Find *us*" />
               </div>
               @for (place of locations(); track place.addressId) {
                 <app-site-venue [venue]="place" />
@@ -90,7 +94,7 @@ import { include } from '../template-tags';
           @if (feed(); as feed) {
             <div>
               <div class="caption">
-                <p role="heading" aria-level="2"><span>connect </span>with us</p>
+                <app-site-heading text="*connect *with us" />
               </div>
               <app-site-feed [network]="feed.network" [handle]="feed.handle" />
             </div>

@@ -7,6 +7,8 @@ import { loaded } from '../loaded';
 import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { NewsCardComponent } from '../news-card.component';
+import { SiteWordPipe } from '../site-word.pipe';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 /** So many stand beside an article. */
 export const BESIDE = 4;
@@ -14,29 +16,33 @@ export const BESIDE = 4;
 /** The club's newest articles: in columns on the first page, one below the other beside an article. */
 @Component({
   selector: 'app-latest-news',
-  imports: [NewsCardComponent],
+  imports: [NewsCardComponent, SiteHeadingComponent, SiteWordPipe],
   template: `
     @if (isHome()) {
       <section class="section">
         <div class="caption">
-          <p role="heading" aria-level="2">Latest <span>news</span></p>
+          <app-site-heading text="Latest *news*" />
           @if (all(); as href) {
-            <a [attr.href]="href"><span>ALL NEWS</span> <i class="icon-arrow-right"></i></a>
+            <a [attr.href]="href"
+              ><span>{{ 'ALL NEWS' | siteWord }}</span> <i class="icon-arrow-right"></i
+            ></a>
           }
         </div>
         <div class="list-news">
           @for (item of news(); track item.url) {
             <div class="news-col"><app-news-card [item]="item" /></div>
           } @empty {
-            <p class="empty">No news yet.</p>
+            <p class="empty">{{ 'No news yet' | siteWord }}</p>
           }
         </div>
       </section>
     } @else if (news().length) {
       <div class="caption">
-        <p role="heading" aria-level="2">Latest <span>news</span></p>
+        <app-site-heading text="Latest *news*" />
         @if (all(); as href) {
-          <a [attr.href]="href"><span>ALL NEWS</span> <i class="icon-arrow-right"></i></a>
+          <a [attr.href]="href"
+            ><span>{{ 'ALL NEWS' | siteWord }}</span> <i class="icon-arrow-right"></i
+          ></a>
         }
       </div>
       <div class="list-news">

@@ -11,21 +11,23 @@ import { loaded } from '../loaded';
 import { SitePageComponent } from '../site-component';
 import { SiteEventsService } from '../site-events.service';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteLanguageService } from '../site-language.service';
 import { include } from '../template-tags';
+import { SiteWordPipe } from '../site-word.pipe';
 
 const HOUR = 3_600_000;
 
 /** The games of the day, and how they stand. The sites server has it drawn again when its time has come. */
 @Component({
   selector: 'app-live-games',
-  imports: [SiteFrameComponent],
+  imports: [SiteFrameComponent, SiteWordPipe],
   template: `
     <app-site-frame [header]="header">
       <section class="liveGames" id="content">
         <section class="block-news bg-white">
           <div class="container">
             <div class="block-caption">
-              <span><span class="dot live"></span> All live games </span>
+              <span><span class="dot live"></span> {{ 'All live games' | siteWord }} </span>
               <div class="theDay">{{ todayDate() }}</div>
             </div>
           </div>
@@ -63,10 +65,12 @@ const HOUR = 3_600_000;
               }
             </div>
             @if (!games().length) {
-              <p class="empty"><b>No games today</b>Come back on the next day of play.</p>
+              <p class="empty">
+                <b>{{ 'No games today' | siteWord }}</b>{{ 'Come back on the next day of play.' | siteWord }}
+              </p>
             }
             <div class="refreshDue" [attr.refresh]="nextUpdate" [attr.shortCode]="club().club">
-              Page will refresh at: {{ refreshes }}
+              {{ 'Page will refresh at: {time}' | siteWord: { time: refreshes } }}
             </div>
           </div>
         </section>
@@ -78,6 +82,7 @@ export class LiveGamesComponent extends SitePageComponent {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(SiteLanguageService);
   private readonly scores = inject(SimpleScoreService);
   private readonly utils = inject(EventFixtureUtilsService);
 
@@ -118,8 +123,15 @@ export class LiveGamesComponent extends SitePageComponent {
     const sport = this.utils.calcSportCode(this.club(), teams);
     const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, sport, side) : '');
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
+    const word = this.language.word.bind(this.language);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
-    const line = text || (started(game) ? 'Being played' : time ? `Starts at ${time}` : 'Time to follow');
+    const line =
+      text ||
+      (started(game)
+        ? word('Being played')
+        : time
+          ? word('Starts at {time}', { time })
+          : word('time to follow'));
     return { id: game.eventFixtureId, home, away, homeScore: score('HOME'), awayScore: score('AWAY'), line };
   }
 }

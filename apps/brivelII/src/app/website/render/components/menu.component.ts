@@ -6,23 +6,25 @@ import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
 import { linkAddress, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
+import { SiteWordPipe } from '../site-word.pipe';
 
 /** The band on top of every page: a bar of links on wide screens, and the same behind "Menu" on phones. */
 @Component({
   selector: 'app-menu',
-  imports: [NgTemplateOutlet, SiteHtmlPipe, SiteLinksComponent],
+  imports: [NgTemplateOutlet, SiteHtmlPipe, SiteLinksComponent, SiteWordPipe],
   template: `
     <header class="menu">
-      <a class="skip" href="#content">Skip to the content</a>
+      <a class="skip" href="#content">{{ 'Skip to the content' | siteWord }}</a>
       <a class="menu-club" [attr.href]="home">
         @if (crest(); as source) {
           <img [attr.src]="source" alt="" />
         }
         <span>{{ name() }}</span>
       </a>
-      <nav class="menu-bar" aria-label="Main">
+      <nav class="menu-bar" [attr.aria-label]="'Main' | siteWord">
         <ul>
           <ng-container
             [ngTemplateOutlet]="entries"
@@ -34,8 +36,8 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
         <a class="join" [attr.href]="button.href">{{ button.text }}</a>
       }
       <details class="menu-panel">
-        <summary><i class="icon-menu"></i>Menu</summary>
-        <nav aria-label="Menu">
+        <summary><i class="icon-menu"></i>{{ 'Menu' | siteWord }}</summary>
+        <nav [attr.aria-label]="'Menu' | siteWord">
           <ul>
             <ng-container
               [ngTemplateOutlet]="entries"
@@ -57,8 +59,14 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
               @for (account of socials(); track account.name) {
                 <a
                   [attr.href]="account.href"
-                  [attr.title]="'Vist ' + currentClub().title + ' on ' + account.name"
-                  [attr.aria-label]="'Vist ' + currentClub().title + ' on ' + account.name"
+                  [attr.title]="
+                    'Vist {club} on {network}'
+                      | siteWord: { club: currentClub().title, network: account.name }
+                  "
+                  [attr.aria-label]="
+                    'Vist {club} on {network}'
+                      | siteWord: { club: currentClub().title, network: account.name }
+                  "
                   ><i [class]="account.icon"></i
                 ></a>
               }
@@ -97,6 +105,7 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
   `,
 })
 export class MenuComponent extends SitePartComponent {
+  private readonly language = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
 
   private readonly menu = signal<SiteMenu | undefined>(undefined);
@@ -105,7 +114,7 @@ export class MenuComponent extends SitePartComponent {
   protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly join = computed(() => {
     const header = this.header();
-    return header && joinButton(header, this.currentClub());
+    return header && joinButton(header, this.currentClub(), this.language);
   });
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();

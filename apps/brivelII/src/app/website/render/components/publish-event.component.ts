@@ -11,20 +11,24 @@ import type { FixtureScore } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { cssPicture, outside, pageAddress, safeColour } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteLanguageService } from '../site-language.service';
 import type { OpenEvent } from '../site-open-event.service';
 import { EventShareCardComponent } from './event-share-card.component';
 import { EventVenueCardComponent } from './event-venue-card.component';
+import { SiteWordPipe } from '../site-word.pipe';
 
+/** Classes of the result. */
 const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
 
 /** One event as everybody may know it. */
 @Component({
   selector: 'app-publish-event',
-  imports: [EventShareCardComponent, EventVenueCardComponent, SiteHtmlPipe],
+  imports: [EventShareCardComponent, EventVenueCardComponent, SiteHtmlPipe, SiteWordPipe],
   templateUrl: './publish-event.component.html',
 })
 export class PublishEventComponent {
   private readonly dates = inject(DateTimeService);
+  protected readonly language = inject(SiteLanguageService);
   private readonly utils = inject(GeneralUtilsService);
 
   readonly openEvent = input.required<OpenEvent>();
@@ -74,9 +78,10 @@ export class PublishEventComponent {
     const scores = [event.homeScore, event.awayScore];
     return {
       word: outcome ? words[outcome] : '',
+      outcome,
       sides: isHome ? sides : sides.reverse(),
       score: isCricket ? '' : scores.map((score) => scoreText(score)).join(' - '),
-      innings: isCricket ? scores.map(innings) : [],
+      innings: isCricket ? scores.map((score) => this.innings(score)) : [],
       fullReason: (isCricket && cricketScore(event.homeScore)?.override?.sentence) || '',
     };
   });
@@ -89,7 +94,7 @@ export class PublishEventComponent {
     const isLeague = compType === 'League' && !!flId;
     // The number of a league is no address; then its website serves.
     const href = (isLeague && outside(flId)) || outside(website ?? '');
-    return { title, href, text: isLeague ? 'Table and results' : 'More about it' };
+    return { title, href, text: isLeague ? ('Table and results' as const) : ('More about it' as const) };
   });
 
   protected readonly report = computed(() => {
@@ -101,13 +106,15 @@ export class PublishEventComponent {
     () => `${Environment.webAppBaseAddress}${eventRoute}/${this.event().eventFixtureId}`,
   );
 
+  /** "145 for 6 (20 overs)": what one side made in cricket. */
+  private innings(score: FixtureScore) {
+    const { runs = 0, wickets = 0, overs } = cricketScore(score) ?? {};
+    const isOut = Number(wickets) === 10;
+    const text = isOut ? this.language.word('all out') : this.language.word('for {wickets}', { wickets });
+    return { runs, wickets: text, overs };
+  }
+
   protected portrait({ hasProfileImage, portraitSource }: Contact): string {
     return hasProfileImage && portraitSource ? smallPicture(portraitSource, 240) : '';
   }
-}
-
-/** "145 for 6 (20 overs)": what one side made in cricket. */
-function innings(score: FixtureScore) {
-  const { runs = 0, wickets = 0, overs } = cricketScore(score) ?? {};
-  return { runs, wickets: Number(wickets) === 10 ? 'all out' : `for ${wickets}`, overs };
 }

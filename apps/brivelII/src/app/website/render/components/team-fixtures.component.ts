@@ -10,23 +10,22 @@ import { hasEventPages, type Matches, SiteEventsService } from '../site-events.s
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
 import { teamPath } from '../site-team-header.component';
 import { SiteTeamsService } from '../site-teams.service';
+import { SiteWordPipe } from '../site-word.pipe';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 /** The matches of a team: the next ones, and the results of the last weeks. */
 @Component({
   selector: 'app-team-fixtures',
-  imports: [SiteEventComponent, SiteResultComponent],
+  imports: [SiteEventComponent, SiteHeadingComponent, SiteResultComponent, SiteWordPipe],
   template: `
     @if (contactLabel(); as team) {
       <div class="team-fixtures result-card bg-white" [class.one-list]="!showsBoth()">
         <div class="caption">
-          <p role="heading" aria-level="2">
-            <span>FIXTURES </span>
-            @if (showsResults()) {
-              &amp; results
-            }
-          </p>
+          <app-site-heading [text]="showsResults() ? '*FIXTURES *& results' : '*FIXTURES *'" />
           @if (calendar(); as href) {
-            <a [attr.href]="href"><span>GO TO CALENDAR</span> <i class="icon-arrow-right"></i></a>
+            <a [attr.href]="href"
+              ><span>{{ 'GO TO CALENDAR' | siteWord }}</span> <i class="icon-arrow-right"></i
+            ></a>
           }
         </div>
         @if (showsFixtures()) {

@@ -12,6 +12,7 @@ import { NewsCardComponent } from '../news-card.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { outside, pageAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -21,6 +22,8 @@ import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, teamPath } from '../site-team-header.component';
 import { SiteTeamsService, teamPicture } from '../site-teams.service';
 import { include } from '../template-tags';
+import { SiteWordPipe } from '../site-word.pipe';
+import { SiteHeadingComponent } from '../site-heading.component';
 
 const RECENT = 3;
 
@@ -37,15 +40,18 @@ interface Feed {
     NewsCardComponent,
     SiteFeedComponent,
     SiteFrameComponent,
+    SiteHeadingComponent,
     SiteHtmlPipe,
     SitePersonComponent,
     SiteTeamHeaderComponent,
+    SiteWordPipe,
   ],
   templateUrl: './web-team-page.component.html',
 })
 export class WebTeamPageComponent extends SitePageComponent {
   private readonly competitions = inject(CompetitionsService);
   private readonly emails = inject(EmailService);
+  protected readonly language = inject(SiteLanguageService);
   private readonly members = inject(SiteMembersService);
   private readonly products = inject(ClubProductsService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
@@ -90,9 +96,19 @@ export class WebTeamPageComponent extends SitePageComponent {
       return handle?.trim() ? [{ word, network, handle }] : [];
     };
     return [
-      ...slot(stSocial, stSocialDes || 'Team', page.twitterHandle, page.teamInstagramHandle),
-      ...slot('twitter', 'club', this.siteSettings().socialAccounts?.twitter, undefined),
-      ...slot(ndSocial, ndSocialDes || 'league', page.leagueTwitterHandle, page.leagueInstagramHandle),
+      ...slot(
+        stSocial,
+        stSocialDes || this.language.word('Team'),
+        page.twitterHandle,
+        page.teamInstagramHandle,
+      ),
+      ...slot('twitter', this.language.word('club'), this.siteSettings().socialAccounts?.twitter, undefined),
+      ...slot(
+        ndSocial,
+        ndSocialDes || this.language.word('league'),
+        page.leagueTwitterHandle,
+        page.leagueInstagramHandle,
+      ),
     ];
   });
 
@@ -130,7 +146,10 @@ export class WebTeamPageComponent extends SitePageComponent {
     const box = document.createElement('template');
     box.innerHTML = showIntro ? introText.replace(/<\/(p|div|li)>|<br\s*\/?>/gi, ' ') : '';
     const text = (box.content.textContent ?? '').replace(/\s+/g, ' ').trim();
-    if (!text) return `${this.title()} at ${this.club().title}: matches, training and whom to ask.`;
+    if (!text) {
+      const names = { team: this.title(), club: this.club().title };
+      return this.language.word('{team} at {club}: matches, training and whom to ask.', names);
+    }
     return text.length > 160 ? `${text.slice(0, 157).replace(/\s+\S*$/, '')}…` : text;
   }
 

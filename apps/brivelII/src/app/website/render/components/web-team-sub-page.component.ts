@@ -12,6 +12,7 @@ import {
   SiteCalendarService,
 } from '../site-calendar.service';
 import { SitePageComponent } from '../site-component';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteMembersService } from '../site-members.service';
 import { SiteNewsListComponent } from '../site-news-list.component';
@@ -19,23 +20,25 @@ import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, type TeamSubPage } from '../site-team-header.component';
 import { SiteTeamsService, teamPicture } from '../site-teams.service';
 import { nothing, SquadHtmlService, squadRows } from '../squad-html.service';
+import { SiteWordPipe } from '../site-word.pipe';
 
 const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
 const about = {
-  calendar: (team: string) => `Matches, training and socials of ${team}.`,
-  news: (team: string) => `What happens at ${team}.`,
-  squad: (team: string) => `Who plays for ${team}.`,
-};
+  calendar: 'Matches, training and socials of {team}.',
+  news: 'What happens at {team}.',
+  squad: 'Who plays for {team}.',
+} as const;
 
 /** A team's calendar, its news or its squad. */
 @Component({
   selector: 'app-web-team-sub-page',
   imports: [
-    SiteCalendarComponent,
     SafePipe,
+    SiteCalendarComponent,
     SiteFrameComponent,
     SiteNewsListComponent,
     SiteTeamHeaderComponent,
+    SiteWordPipe,
   ],
   template: `
     <app-site-frame>
@@ -60,7 +63,9 @@ const about = {
                 @if (teamDataHTML().value) {
                   <div class="container" [innerHTML]="teamDataHTML() | safe: 'own'"></div>
                 } @else {
-                  <div class="container"><p class="empty">Squad not published</p></div>
+                  <div class="container">
+                    <p class="empty">{{ 'Squad not published' | siteWord }}</p>
+                  </div>
                 }
               </section>
             }
@@ -72,6 +77,7 @@ const about = {
 })
 export class WebTeamSubPageComponent extends SitePageComponent {
   private readonly calendar = inject(SiteCalendarService);
+  private readonly language = inject(SiteLanguageService);
   private readonly members = inject(SiteMembersService);
   private readonly sps = inject(SquadHtmlService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
@@ -113,11 +119,11 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   }
 
   override title(): string {
-    return `${this.contactLabel()?.name ?? ''} ${this.subPage()}`;
+    return this.language.word(`{team} ${this.subPage()}`, { team: this.contactLabel()?.name ?? '' });
   }
 
   override description(): string {
-    return about[this.subPage()](this.contactLabel()?.name ?? '');
+    return this.language.word(about[this.subPage()], { team: this.contactLabel()?.name ?? '' });
   }
 
   override scripts(): string {

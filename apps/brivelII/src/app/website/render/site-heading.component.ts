@@ -1,0 +1,26 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { SiteLanguageService } from './site-language.service';
+import type { SiteWord } from './site-words';
+
+/** The heading of a section, with some of it between two "*" that stands out. */
+@Component({
+  selector: 'app-site-heading',
+  template: `<p role="heading" aria-level="2">
+    {{ parts()[0] }}<span>{{ parts()[1] }}</span
+    >{{ parts()[2] }}
+  </p>`,
+})
+export class SiteHeadingComponent {
+  private readonly language = inject(SiteLanguageService);
+
+  readonly text = input.required<SiteWord>();
+  /** Stands in it for "{name}", as people wrote it. */
+  readonly name = input('');
+
+  protected readonly parts = computed(() =>
+    this.language
+      .word(this.text())
+      .split('*')
+      .map((part) => part.replace('{name}', () => this.name())),
+  );
+}

@@ -1,0 +1,33 @@
+import { computed, inject, Injectable } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { type Language, LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
+import { english, type SiteWord, spanish } from './site-words';
+
+const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');
+
+/** The published pages speak the language of the club's country, whoever draws them. */
+@Injectable({ providedIn: 'root' })
+export class SiteLanguageService {
+  private readonly person = inject(LanguageService);
+  private readonly club = toSignal(inject(ClubService).currentClub);
+  private readonly country = computed(() => this.club()?.countryCode?.toUpperCase() || 'GB');
+
+  readonly current = computed((): Language => (spanishSpeaking.includes(this.country()) ? 'es' : 'en'));
+  readonly locale = computed(() => `${this.current()}-${this.country()}`);
+
+  word(text: SiteWord, values: Record<string, string | number> = {}): string {
+    const translated = this.current() === 'es' ? spanish[text] : (english[text] ?? text);
+    return translated.replace(/\{(\w+)\}/g, (whole, name: string) => String(values[name] ?? whole));
+  }
+
+  /** The same for a text of the app's data, such as a day of the week; others come back as they are. */
+  wordFor(text: string): string {
+    return Object.hasOwn(spanish, text) ? this.word(text as SiteWord) : text;
+  }
+
+  /** What other services of the app say. */
+  text(keyOrText: string, values?: Record<string, unknown>): string {
+    return this.person.text(keyOrText, values);
+  }
+}

@@ -1,0 +1,13 @@
+import { inject, Pipe, type PipeTransform } from '@angular/core';
+import { SiteLanguageService } from './site-language.service';
+import type { SiteWord } from './site-words';
+
+/** A text of the published pages, in the site's language: `{{ 'Read more' | siteWord }}`. */
+@Pipe({ name: 'siteWord' })
+export class SiteWordPipe implements PipeTransform {
+  private readonly language = inject(SiteLanguageService);
+
+  transform(text: SiteWord, values?: Record<string, string | number>): string {
+    return this.language.word(text, values);
+  }
+}
