@@ -1,6 +1,7 @@
-import { booleanAttribute, Component, inject, input } from '@angular/core';
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
+import { Router, RouterLink } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -13,8 +14,17 @@ import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 /** The top of a page, for an `ion-header`: the way back, its title, and the buttons that stand inside. */
 @Component({
   selector: 'app-standard-header',
-  imports: [ionic, ProfileMenuButtonComponent, SafePipe, TranslatePipe],
+  imports: [ionic, ProfileMenuButtonComponent, RouterLink, SafePipe, TranslatePipe],
   templateUrl: './standard-header.component.html',
+  styles: `
+    .below a {
+      color: var(--ink-soft);
+      text-decoration: none;
+    }
+    .below ion-icon {
+      vertical-align: -2px;
+    }
+  `,
 })
 export class StandardHeaderComponent {
   private readonly navigation = inject(NavController);
@@ -31,6 +41,13 @@ export class StandardHeaderComponent {
   /** Where "back" leads when no page was open before this one. */
   readonly defaultHref = input<string>();
 
+  /** The name of the area that the page belongs to: on a wide window it leads back there, to `defaultHref`. */
+  readonly above = input('');
+
+  private readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  protected readonly isBelow = computed(() => !!this.above() && !this.isMobile());
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   /** Back in the modal's own pages, else to the page before, else up to the tab that this page stands beside. */

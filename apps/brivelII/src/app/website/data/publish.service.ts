@@ -145,7 +145,10 @@ export class PublishService {
       teams: due.flatMap((item) => (item.type === 'Team' ? [item.data] : [])),
     };
     const all = { pages, teams: labels.filter(({ sitesData }) => sitesData?.public) };
-    const chosen = editedOnly ? changed : all;
+    const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } =
+      (await firstValueFrom(this.menu.getViewMenu())) ?? {};
+    const isOtherLook = lookEditedTimestamp > lastPublishedTimestamp;
+    const chosen = editedOnly && !isOtherLook ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
     const built = await this.allStored(chosen.pages.filter((page) => page.url.trim() && isPublicPage(page)));
     const tasks = [

@@ -55,6 +55,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       this.known = saved;
       this.held.next(saved);
       this.menu.menuChangesSubject.next('menu');
+      if (isOtherLook(latest, saved)) void this.menu.lookChanged();
       return true;
     });
   }
@@ -75,8 +76,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.changeRecord(() => ({ sitesContent }));
   }
 
-  saveSiteColours(siteColours: ClubSitesData['siteColours']): Promise<boolean> {
-    return this.changeRecord(() => ({ siteColours }));
+  async saveSiteColours(siteColours: ClubSitesData['siteColours']): Promise<boolean> {
+    const saved = await this.changeRecord(() => ({ siteColours }));
+    if (saved) void this.menu.lookChanged();
+    return saved;
   }
 
   saveSiteDataEmail(clubEmail: ClubSitesData['clubEmail']): Promise<boolean> {
@@ -156,6 +159,13 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       return typeof (await this.account.updateClubWS({ sitesData }, club, quietly)) !== 'string';
     });
   }
+}
+
+/** Whether the pages that are online don't fit any more. Addresses and old links concern none of them. */
+function isOtherLook(before: SiteSettings | undefined, now: SiteSettings): boolean {
+  const look = (settings?: SiteSettings) =>
+    JSON.stringify({ ...settings, edited: 0, redirectMap: 0, siteURL: 0, stagingURL: 0 });
+  return look(before) !== look(now);
 }
 
 export function plainSettings({ club }: Pick<ClubRecord, 'club'>): SiteSettings {

@@ -61,7 +61,16 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   saveSettings(settings: SiteMenu['settings']): Promise<boolean> {
-    return this.write('settings', (menu) => ({ ...menu, settings }));
+    return this.write('settings', (menu) => ({ ...menu, settings, lookEditedTimestamp: Date.now() }));
+  }
+
+  /** Each page of the site has to be published again, since its colours or the like are another now. */
+  async lookChanged(): Promise<boolean> {
+    if (!this.held.value) await this.load();
+    // Nothing is online yet.
+    if (!this.held.value?.lastPublishedTimestamp) return true;
+    const now = Date.now();
+    return this.write(undefined, (menu) => ({ ...menu, editedTimestamp: now, lookEditedTimestamp: now }));
   }
 
   /** `before` is what the person began with: what others saved since then stays, unless both changed the same. */
@@ -69,6 +78,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return this.write('header', (menu) => ({
       ...menu,
       header: { ...mergeChanges(before, header, menu.header), lastEditedTimestamp: Date.now() },
+      // The name of the site is in the title of each page.
+      ...(header.header !== menu.header.header && { lookEditedTimestamp: Date.now() }),
     }));
   }
 

@@ -5,7 +5,7 @@ import {
   CdkDropList,
   moveItemInArray,
 } from '@angular/cdk/drag-drop';
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -18,6 +18,8 @@ import type { MenuItem, SiteFooter, SiteHeader } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
+import { SitePreviewComponent } from '../components/site-preview.component';
+import { SiteDraftService } from '../data/site-draft.service';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { inOrder } from '../data/menu-tree';
 import { SiteTourService } from '../data/site-tour.service';
@@ -37,6 +39,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
     CdkDragHandle,
     CdkDropList,
     EntryToolsComponent,
+    SitePreviewComponent,
     StandardHeaderComponent,
     TranslatePipe,
   ],
@@ -45,6 +48,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
 })
 export class HeaderFooterSettingsPage {
   private readonly alerts = inject(AlertsService);
+  protected readonly draft = inject(SiteDraftService);
   private readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   private readonly tours = inject(SiteTourService);
@@ -88,6 +92,20 @@ export class HeaderFooterSettingsPage {
     const parts = [header && this.webHeader(), footer && this.webFooter()];
     return parts.every((part) => !part || !part.showJoinNow || !part.joinLink.page || isSound(part.joinLink));
   });
+
+  protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : ''));
+
+  constructor() {
+    // The page beside the settings shows them before they are saved.
+    effect(() => {
+      const [header, footer] = [this.webHeader(), this.webFooter()];
+      if (header && footer && this.hasChanges()) this.draft.show({ menu: { header, footer } });
+    });
+  }
+
+  ionViewWillLeave(): void {
+    this.draft.clear();
+  }
 
   async canDeactivate(): Promise<boolean> {
     return (
@@ -172,6 +190,7 @@ export class HeaderFooterSettingsPage {
     if (changed.footer && footer && (await this.menu.saveFooter(footer, this.before.footer()))) {
       this.saved('footer', this.webFooter() === footer);
     }
+    if (!this.hasChanges()) this.draft.clear();
   });
 
   /** Who went on typing meanwhile has something to save again. */

@@ -1,6 +1,7 @@
 import {
   Component,
   computed,
+  effect,
   type ElementRef,
   inject,
   linkedSignal,
@@ -15,6 +16,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
@@ -27,6 +29,8 @@ import { Environment } from '@common/environment';
 import type { ClubSitesData } from '@common/wire/session';
 import type { ReelLayout, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { SitePreviewComponent } from '../components/site-preview.component';
+import { SiteDraftService } from '../data/site-draft.service';
 import { DelayedSave } from '../data/delayed-save';
 import { checkRows, type EmailListRow, rowsOf } from '../data/email-lists';
 import { SiteFilesService } from '../data/site-files.service';
@@ -41,13 +45,21 @@ type Content = NonNullable<ClubSitesData['sitesContent']>;
 /** The settings of the whole website. They are saved by themselves. */
 @Component({
   selector: 'app-site-settings',
-  imports: [ionic, ColorPickerComponent, FormsModule, StandardHeaderComponent, TranslatePipe],
+  imports: [
+    ionic,
+    ColorPickerComponent,
+    FormsModule,
+    SitePreviewComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
   templateUrl: './site-settings.page.html',
   styleUrl: './site-settings.page.css',
 })
 export class SiteSettingsPage implements OnDestroy {
   private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
+  protected readonly draft = inject(SiteDraftService);
   private readonly info = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -57,6 +69,7 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly toasts = inject(ToastService);
   private readonly tours = inject(SiteTourService);
 
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly iconField = viewChild<ElementRef<HTMLInputElement>>('icon');
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
@@ -129,10 +142,22 @@ export class SiteSettingsPage implements OnDestroy {
     return (this.reelSection() === 'desktop' ? desktopFeaturedReel : mobileFeaturedReel) || 'layered';
   });
 
+  /** The part of the page that the person decides on. */
+  protected readonly lit = signal('');
+
   protected readonly accounts = ['facebook', 'twitter', 'Instagram'] as const;
   protected readonly switches = ['notThumbSlider', 'newsCardsLongHeadings', 'makeAccessible'] as const;
   protected readonly contents = ['publishedEvents', 'teamNews', 'promotedContent'] as const;
   protected readonly tones = ['primary', 'primaryContrast', 'secondary'] as const;
+
+  constructor() {
+    // The page beside the settings follows at once, and not only when they are saved.
+    effect(() => {
+      const settings = this.siteSetting();
+      const sitesData = { siteColours: this.colours(), sitesContent: this.sitesContent() };
+      if (settings && this.hasPending()) this.draft.show({ settings, sitesData });
+    });
+  }
 
   ionViewDidEnter(): void {
     this.showTutorial();
@@ -148,6 +173,7 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   ionViewWillLeave(): void {
+    this.draft.clear();
     this.flush();
   }
 
@@ -183,11 +209,18 @@ export class SiteSettingsPage implements OnDestroy {
 
   protected setColour(name: keyof Colours, colour: string): void {
     if (this.colours()[name] === colour) return;
+    this.lit.set('');
     this.colouring.later();
     this.colours.update((colours) => ({ ...colours, [name]: colour }));
   }
 
+  protected showReel(section: string): void {
+    this.reelSection.set(section === 'mobile' ? 'mobile' : 'desktop');
+    this.lit.set('.promo');
+  }
+
   protected setReel(layout: ReelLayout): void {
+    this.lit.set('.promo');
     const isDesktop = this.reelSection() === 'desktop';
     this.change(isDesktop ? { desktopFeaturedReel: layout } : { mobileFeaturedReel: layout });
   }

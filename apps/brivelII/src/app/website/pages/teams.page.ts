@@ -41,6 +41,7 @@ import { SiteTourService } from '../data/site-tour.service';
       <ion-header>
         <app-standard-header
           [backButton]="true"
+          above="website.heading"
           defaultHref="/app/website"
           [title]="'website.teamsPage.heading' | translate"
         >

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { withOwnPictures } from '@common/branding';
 import { BehaviorSubject, filter, firstValueFrom, map, type Observable } from 'rxjs';
+import { SiteDraftService } from '../data/site-draft.service';
 import { SiteFilesService, type PublishFile } from '../data/site-files.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebDataService } from '../data/web-data.service';
@@ -43,6 +44,7 @@ const shown: Record<string, string[]> = {
 @Injectable({ providedIn: 'root' })
 export class RenderPartialService {
   private readonly clubs = inject(ClubService);
+  private readonly draft = inject(SiteDraftService);
   private readonly drawing = inject(SiteDrawingService);
   private readonly files = inject(SiteFilesService);
   private readonly settings = inject(SiteSettingsService);
@@ -135,7 +137,8 @@ export class RenderPartialService {
       load(),
       loaded(this.settings.getViewSiteSettings()),
     ]);
-    const inputs = { path, currentClub: withOwnPictures(this.clubs.getCurrentClub()), siteSettings };
+    const currentClub = withOwnPictures(this.draft.club(this.clubs.getCurrentClub()));
+    const inputs = { path, currentClub, siteSettings: this.draft.settings(siteSettings) };
     return this.drawing.draw(component, inputs, (_, drawn) => asTemplate(drawn.innerHTML));
   }
 }

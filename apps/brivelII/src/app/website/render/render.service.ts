@@ -5,6 +5,7 @@ import { withOwnPictures } from '@common/branding';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { BehaviorSubject } from 'rxjs';
+import { SiteDraftService } from '../data/site-draft.service';
 import { plainAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';
@@ -36,6 +37,7 @@ export interface RenderTarget {
 export class RenderService {
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
+  private readonly draft = inject(SiteDraftService);
   private readonly drawing = inject(SiteDrawingService);
   private readonly language = inject(SiteLanguageService);
   private readonly menu = inject(WebMenuService);
@@ -58,9 +60,9 @@ export class RenderService {
     const turn = ++this.latest;
     if (!path) return this.currentRenderTarget.next(undefined);
     const preview = mode === 'PREVIEW';
-    const club = withOwnPictures(this.clubs.getCurrentClub());
-    const siteSettings = await loaded(this.settings.getViewSiteSettings());
-    const menu = await loaded(this.menu.getViewMenu());
+    const club = withOwnPictures(this.draft.club(this.clubs.getCurrentClub()));
+    const siteSettings = this.draft.settings(await loaded(this.settings.getViewSiteSettings()));
+    const menu = this.draft.menu(await loaded(this.menu.getViewMenu()));
     const { page, load } = await this.find(path);
     const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
     const isHorizontal = !!menu.settings?.horizontal;

@@ -4,6 +4,7 @@ import { initials } from '@app/shared/data/person';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { EmailService } from '@app/shared/data/email.service';
+import { SiteLanguageService } from './site-language.service';
 import { SquadHtmlService, squadRows } from './squad-html.service';
 
 const member = (userAccountId: number, firstName: string, publicationConsent?: boolean | null) =>
@@ -20,6 +21,7 @@ async function draw(entries: SquadEntry[]): Promise<Element> {
     providers: [
       { provide: EmailService, useValue: { getEmbedEncryptedId: async (id: number) => `x${id}` } },
       { provide: GeneralUtilsService, useValue: { getInitials: initials } },
+      { provide: SiteLanguageService, useValue: { word: (text: string) => text } },
     ],
   });
   const box = document.createElement('div');

@@ -3,6 +3,7 @@ import { smallPicture } from '@app/platform/data/addresses';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
 import type { SiteFooter } from '@common/wire/website';
+import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
 import { SitePartComponent } from '../site-component';
@@ -70,6 +71,7 @@ import { templateTag } from '../template-tags';
   `,
 })
 export class FooterComponent extends SitePartComponent {
+  private readonly draft = inject(SiteDraftService);
   private readonly language = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
   private readonly utils = inject(GeneralUtilsService);
@@ -114,6 +116,6 @@ export class FooterComponent extends SitePartComponent {
   protected readonly year = new Date().getFullYear();
 
   override async gather(): Promise<void> {
-    this.footer.set((await loaded(this.menus.getViewMenu(), 'The menu')).footer);
+    this.footer.set(this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu')).footer);
   }
 }

@@ -1,6 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { smallPicture } from '@app/platform/data/addresses';
 import type { SiteHeader, SitePage } from '@common/wire/website';
+import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
@@ -56,6 +57,7 @@ import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.
   `,
 })
 export class HeaderComponent extends SitePartComponent {
+  private readonly draft = inject(SiteDraftService);
   private readonly language = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
   private readonly pages = inject(WebPagesService);
@@ -88,7 +90,7 @@ export class HeaderComponent extends SitePartComponent {
   });
 
   override async gather(): Promise<void> {
-    this.header.set((await loaded(this.menus.getViewMenu(), 'The menu')).header);
+    this.header.set(this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu')).header);
     if (!this.path().includes('home-header')) return;
     const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
     const home = pages.find(({ url }) => url === '/');

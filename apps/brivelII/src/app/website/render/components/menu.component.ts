@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { smallPicture } from '@app/platform/data/addresses';
 import type { MenuItem, SiteMenu } from '@common/wire/website';
+import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
 import { linkAddress, pageAddress } from '../site-address';
@@ -105,6 +106,7 @@ import { SiteWordPipe } from '../site-word.pipe';
   `,
 })
 export class MenuComponent extends SitePartComponent {
+  private readonly draft = inject(SiteDraftService);
   private readonly language = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
 
@@ -126,7 +128,7 @@ export class MenuComponent extends SitePartComponent {
   protected readonly address = linkAddress;
 
   override async gather(): Promise<void> {
-    this.menu.set(await loaded(this.menus.getViewMenu(), 'The menu'));
+    this.menu.set(this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu')));
   }
 
   /** What holds other entries only opens them. */

@@ -1,4 +1,4 @@
-import { Component, inject, signal } from '@angular/core';
+import { Component, computed, inject, signal } from '@angular/core';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
 import { featurePicture, featuresIn, REEL } from '../../data/featured';
@@ -21,7 +21,7 @@ interface Reel {
   selector: 'app-promo-feed',
   template: `
     @if (reels().length) {
-      <div class="promo">
+      <div class="promo {{ layout() }}">
         @for (reel of reels(); track $index) {
           <a [attr.href]="reel.href"
             ><div class="thumb" [style.background-image]="reel.picture"></div>
@@ -42,6 +42,11 @@ export class PromoFeedComponent extends SitePartComponent {
   private readonly pages = inject(WebPagesService);
 
   protected readonly reels = signal<Reel[]>([]);
+  /** As the webmaster chose it for phones and for wide screens. */
+  protected readonly layout = computed(() => {
+    const { mobileFeaturedReel, desktopFeaturedReel } = this.siteSettings();
+    return `phone-${mobileFeaturedReel || 'layered'} wide-${desktopFeaturedReel || 'layered'}`;
+  });
 
   override async gather(): Promise<void> {
     const [all, active, pages] = await Promise.all([
