@@ -45,6 +45,7 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await next(page);
   await page.getByRole('button', { name: 'Send answers' }).click();
 
+  await page.getByRole('button', { name: 'Pay later' }).click();
   await expect(page.getByRole('heading', { name: 'Add a request message' })).toBeVisible();
   const child = world
     .members('saltmarsh')

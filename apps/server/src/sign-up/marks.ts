@@ -74,7 +74,7 @@ export const marks: Handlers<SignUpMethods> = {
     actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));
     return {};
   },
-  getUserActions: ({ targetUserAccountId }, { world, club, userId, user }) => {
+  getUserActions: allow('waiting', ({ targetUserAccountId }, { world, club, userId, user }) => {
     const { actions, attributes } = marksOf(world);
     const id = targetUserAccountId ?? userId;
     insist(id === userId || user.isSupportUser, 'Only support staff may ask for this');
@@ -87,7 +87,7 @@ export const marks: Handlers<SignUpMethods> = {
           (user.isSupportUser && row.name === assistantThread),
       ),
     };
-  },
+  }),
   setAttribute: allow('waiting', ({ attribute }, session) => {
     const { world, userId, user, administrator, clubRecord } = session;
     const { attributes } = marksOf(world);

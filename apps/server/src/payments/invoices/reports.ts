@@ -10,7 +10,7 @@ import type {
 } from '@common/wire/payments/invoices';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
-import { type Handlers, insist, type Session } from '../../handlers';
+import { allow, type Handlers, insist, type Session } from '../../handlers';
 import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
 import { spacesTaken } from './making';
 import { collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
@@ -21,7 +21,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     stripeInvoices: report(filter, session).filter(({ deferred = 0 }) => deferred > 0),
   }),
 
-  getMembershipInvoiceReport: ({ clubSeasonId, syncTimestamp = -1 }, session) => {
+  getMembershipInvoiceReport: allow('waiting', ({ clubSeasonId, syncTimestamp = -1 }, session) => {
     const isSeen = seenBy(session);
     const isAsked = (invoice: Invoice) =>
       invoice.clubSeasonId === clubSeasonId && kindOf(invoice) === ProductType.Membership && isSeen(invoice);
@@ -29,7 +29,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     return {
       stripeInvoices: syncTimestamp > 0 ? ledger.changedSince(syncTimestamp, isAsked) : ledger.live(isAsked),
     };
-  },
+  }),
 
   getEventInvoiceSummary: ({ eventFixtureId }, session) => {
     const view = new EventView(session);

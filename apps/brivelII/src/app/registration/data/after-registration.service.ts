@@ -1,8 +1,10 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { isAdult, ageOf, relativeIds } from '@common/members';
 import type { RegistrationSaveResult } from '@common/wire/registration';
 import type { OpenClub } from '@common/wire/registration';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -19,6 +21,7 @@ export class AfterRegistrationService {
   private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   /** While the club's questions are answered. */
   private saved?: RegistrationSaveResult;
@@ -38,9 +41,11 @@ export class AfterRegistrationService {
     register.beenInvited = [...reply.guardians, ...reply.players].some(
       ({ contactAccount }) => contactAccount,
     );
-    const [guardian] = reply.guardians;
-    const { userHash, userAccountId } = guardian ?? reply;
     const regObj = register.getRegObj();
+    // An adult who joins goes on as themselves, though somebody else answers for the children.
+    const isOwn = regObj?.registered === 'myself' && isAdult(ageOf(regObj.players[0]?.dateOfBirth));
+    const [guardian = reply] = isOwn ? [] : reply.guardians;
+    const { userHash, userAccountId } = guardian;
     register.endRegObj();
     if (regObj?.fromPath) {
       const { AddRelativeService } = await import('./add-relative.service');
@@ -82,11 +87,25 @@ export class AfterRegistrationService {
   async afterQuestions(club: OpenClub): Promise<void> {
     const { saved } = this;
     this.saved = undefined;
+    if (await this.owes()) {
+      // Else they are signed out then, and have never written to the club.
+      if (this.waits(club)) this.clubRegService.afterPaying = () => this.enter(club, false);
+      await this.navigation.navigateRoot('/payments');
+      return;
+    }
     if (await this.confirmsMobile(saved?.mobileNumber, club)) return;
     const isIn = !this.waits(club);
     if (!isIn || this.isNative || !saved) return this.enter(club, isIn);
     this.clubRegService.clearJustReg();
     await this.complete(club, saved);
+  }
+
+  /** Whether the family has something to pay, or a membership to buy. Who can't find out goes on without it. */
+  private async owes(): Promise<boolean> {
+    const { userAccountId, dependants, addressBookId = 0 } = this.account.getCurrentUser();
+    const ids = [userAccountId, ...relativeIds(dependants, addressBookId)];
+    const { FamilyDuesService } = await import('@app/payments/invoices/data/family-dues.service');
+    return this.injector.get(FamilyDuesService).has(ids);
   }
 
   private async enter({ club }: OpenClub, isIn: boolean): Promise<void> {
@@ -117,9 +136,15 @@ export class AfterRegistrationService {
     else {
       if (known) await this.account.logout(true, false);
       const details = { userAccountId, userHash, lastClubCode, noPushTokens: false };
-      await this.account.login(details, remember, false);
       const there = this.account.currentUser.pipe(filter((user) => user.userAccountId === userAccountId));
-      await firstValueFrom(race(there, timer(PATIENCE)));
+      await this.loader.withLoader(
+        async () => {
+          await this.account.login(details, remember, false);
+          await firstValueFrom(race(there, timer(PATIENCE)));
+        },
+        2 * PATIENCE,
+        { message: 'registration.settingUp', spinner: 'bubbles', offline: true },
+      );
     }
     if (!this.clubRegService.acceptedPrivacy) return;
     const { UserAttributesService } = await import('@app/shared/data/user-attributes.service');

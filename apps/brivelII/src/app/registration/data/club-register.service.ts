@@ -21,6 +21,8 @@ export class ClubRegisterService {
   beenInvited = false;
   /** The person has read what the club says about their data. */
   acceptedPrivacy = false;
+  /** Where who has registered goes on once they have paid, or put it off. */
+  afterPaying?: () => Promise<void>;
   /** The team or group whose link was followed, and its club. */
   regGroup?: RegistrationLabel & { club: string };
 

@@ -94,7 +94,9 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private async check(userAccountId: number, club: ClubRecord): Promise<boolean> {
     const edited = club.editedRegistrationOptions ?? -1;
     const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
-    if (edited > 0) await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    // Who has just registered looks at nothing else meanwhile.
+    if (edited > 0 && this.account.justRegistered) await this.book.whole();
+    else if (edited > 0) await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const due = edited > 0 && isCurrent() ? await this.dueIn(userAccountId, club) : [];
     if (!isCurrent()) return false;
     // That a child has nothing open says nothing of the parent.

@@ -63,7 +63,9 @@ export class MembershipsNeededService {
       ({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Membership,
     );
     const people = checked.flatMap((contact): PersonNeedingMembership[] => {
-      const { userAccountId: id, addressLabels, dob, checkedMembership } = contact;
+      const { userAccountId: id, dob, checkedMembership, address } = contact;
+      // Parents stand on the teams of their children, and needn't be members for that.
+      const addressLabels = contact.addressLabels?.filter(({ clubRole }) => clubRole.name !== 'Guardian');
       if (checkedMembership?.hasMembership || asked.has(id)) return [];
       const labels = liveLabelIds(addressLabels);
       const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
@@ -72,7 +74,10 @@ export class MembershipsNeededService {
       if (!offered.length || !(rows.length || isPlayer)) return [];
       const wanted = new Set(rows.map(({ stripeProductId }) => stripeProductId));
       const productsRequired = offered.filter(({ stripeProductId }) => wanted.has(stripeProductId));
-      const overdue = rows.some(({ requiredDueDate }) => requiredDueDate > 0 && requiredDueDate < Date.now());
+      // Who joined after that day is not late.
+      const overdue = rows.some(
+        ({ requiredDueDate: day }) => day > address.createdTimestamp && day < Date.now(),
+      );
       return [{ id, contact, overdue, ...(productsRequired.length && { productsRequired }) }];
     });
     return { people, hasMembership: checked.some((contact) => contact.checkedMembership?.hasMembership) };

@@ -239,6 +239,9 @@ export class MyPaymentsPage {
       await alert.present();
       await alert.onDidDismiss();
     }
+    const { afterPaying } = this.register;
+    this.register.afterPaying = undefined;
+    if (afterPaying) return afterPaying();
     const { club } = this.currentClub();
     const [mobile] = this.currentUser().mobiles ?? [];
     if (!this.justPayments() && this.isNative && mobile && !mobile.mobileVerified) {

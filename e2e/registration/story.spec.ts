@@ -1,0 +1,140 @@
+import type { Page } from '@playwright/test';
+import { labelsOf } from '../../apps/server/src/contacts/records';
+import { clubOptionOf, questionsOf } from '../../apps/server/src/registration/questions';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+
+const email = 'family@people.example';
+
+test('a family of four with one address joins two teams, goes back and changes its mind', async ({
+  page,
+  server: { world },
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'They have a phone');
+  test.slow();
+  openTeams(world, ['Under 12 Otters', 'Under 14 Herons']);
+  askMore(world, ['School', 'Shirt size', 'Boot size', 'Which foot?', 'Who picks them up?']);
+  await page.goto('/club/register/saltmarsh');
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'I am joining myself' }).click();
+  await fill(page, { 'First name': 'Ana', 'Last name': 'Ruiz', Email: email });
+  await next(page);
+  await page.getByRole('button', { name: 'No, I am joining myself' }).click();
+  // She doesn't play at all.
+  await back(page, 'About you');
+  await next(page);
+  await page.getByRole('button', { name: 'Yes, I register them' }).click();
+  await fill(page, { 'Relation to player': 'Mother' });
+  await next(page);
+  await child(page, 'Leo', 11, 'Under 12 Otters');
+  for (const heading of ['Who is going to play', 'Your details', 'About you']) await back(page, heading);
+  await next(page);
+  await expect(page.getByLabel('Relation to player')).toHaveValue('Mother');
+  await next(page);
+  await page.getByRole('button', { name: 'Add player' }).click();
+  await child(page, 'Tom', 12, 'Under 12 Otters');
+  // Not theirs.
+  await page.getByRole('button', { name: 'Take Tom out' }).click();
+  await page.getByRole('button', { name: 'Take out', exact: true }).click();
+  await page.getByRole('button', { name: 'Add player' }).click();
+  await child(page, 'Mia', 13, 'Under 14 Herons');
+  await page.getByRole('button', { name: 'Add guardian' }).click();
+  await fill(page, { 'First name': 'Joe', 'Last name': 'Ruiz', Email: email, Mobile: '07911123456' });
+  await fill(page, { 'Relation to player': 'Father' });
+  await next(page);
+  await expect(page.getByText('Reached through Ana')).toHaveCount(2);
+  await page.getByRole('button', { name: 'Confirm' }).click();
+
+  for (const name of ['Leo', 'Mia']) {
+    await expect(page.getByText(`You answer for ${name}.`)).toBeVisible();
+    await fill(page, {
+      'Medical conditions and allergies': 'None',
+      'Emergency contact number': '07700 900123',
+    });
+    await page.getByLabel('Emergency contact', { exact: true }).fill('Joe');
+    await next(page);
+    await page.getByRole('radio', { name: 'A friend' }).click();
+    await next(page);
+    await fill(page, { School: 'Marsh Lane', 'Shirt size': 'M' });
+    await page.getByRole('button', { name: 'Send answers' }).click();
+  }
+
+  await expect(page.getByRole('heading', { name: 'Pay to join' })).toBeVisible();
+  await expect(page.getByText('Junior membership')).toHaveCount(2);
+  await page.getByRole('button', { name: 'Pay later' }).click();
+  await page.getByLabel('Your message to the club').fill('We live next door.');
+  await page.getByRole('button', { name: 'Send request' }).click();
+  await page.getByRole('button', { name: 'Not now' }).click();
+  await expect(page.getByText('The club has your request.')).toBeVisible();
+
+  const family = world.members('saltmarsh').flatMap((member) => {
+    const { firstName, lastName, email, mobiles } = world.accounts.get(member.userAccountId)!;
+    const teams = member.roles.map(({ teamId }) => world.teams.get(teamId)?.name);
+    return lastName === 'Ruiz'
+      ? [[firstName, email, mobiles.length, member.guardianIds.length, ...teams]]
+      : [];
+  });
+  const both = ['Under 12 Otters', 'Under 14 Herons'];
+  expect(family).toEqual([
+    ['Ana', email, 0, 0, ...both],
+    ['Joe', '', 1, 0, ...both],
+    ['Leo', '', 0, 2, both[0]],
+    ['Mia', '', 0, 2, both[1]],
+  ]);
+});
+
+/** They take newcomers. */
+function openTeams(world: World, names: string[]) {
+  for (const label of labelsOf(world, 'saltmarsh')) {
+    if (names.includes(label.name)) label.displayRegistration = true;
+  }
+}
+
+function askMore(world: World, titles: string[]) {
+  const own = questionsOf(world).questions.get('saltmarsh')!;
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  for (const title of titles) {
+    const registrationOptionId = world.nextId('registrationOption');
+    own.push({
+      ...{
+        registrationOptionId,
+        dravoVoucherId,
+        tag: 'General',
+        title,
+        type: 'TEXT',
+        newRegistrations: false,
+      },
+      clubOption: clubOptionOf(dravoVoucherId, registrationOptionId, { orderIndex: own.length }),
+      value: null,
+    });
+  }
+}
+
+async function child(page: Page, firstName: string, age: number, team: string) {
+  await fill(page, { 'First name': firstName, 'Last name': 'Ruiz', Email: email });
+  const birthday = page.getByRole('group', { name: 'Date of birth' }).locator('select');
+  await birthday.nth(0).selectOption('5');
+  await birthday.nth(1).selectOption({ index: 3 });
+  await birthday.nth(2).selectOption(String(new Date().getFullYear() - age));
+  await page.locator('ion-select', { hasText: 'Club Section' }).click();
+  await page.getByRole('checkbox', { name: team }).click();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await next(page);
+}
+
+async function fill(page: Page, fields: Record<string, string>) {
+  for (const [label, text] of Object.entries(fields)) await page.getByLabel(label).fill(text);
+}
+
+async function next(page: Page) {
+  await page.getByRole('button', { name: 'Next', exact: true }).click();
+}
+
+async function back(page: Page, heading: string) {
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(page.getByRole('heading', { name: heading })).toBeVisible();
+}
