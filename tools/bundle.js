@@ -1,4 +1,5 @@
 // Joins the hundreds of small files of a build into a few, so that a phone doesn't ask for them one after another.
+import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { rolldown } from 'rolldown';
@@ -49,16 +50,40 @@ const groups = {
   Kestro: {},
 };
 
+/** What these packages are imported for is in their names: importing them alone does nothing. */
+const packages = /node_modules\/(@angular|@ionic|@ngx-translate|rxjs)\//;
+const { sideEffects } = JSON.parse(readFileSync('package.json', 'utf8'));
+
 /** Files up to this size join the group of all that they import. */
 const SMALL = 6000;
 
 export async function bundle(app, folder) {
-  const { outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
+  const { inputs: graph, outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
   const files = new Map(Object.entries(outputs).map(([path, output]) => [basename(path), output]));
+  // The build keeps the order of what is loaded by importing also files of which nothing is used. Few do anything then.
+  const idle = new Set(
+    [...files.keys()].filter((file) =>
+      Object.entries(files.get(file).inputs ?? {}).every(
+        ([source, { bytesInOutput }]) =>
+          !bytesInOutput ||
+          packages.test(source) ||
+          (source.startsWith('apps/') && !sideEffects.includes(`./${source}`)),
+      ),
+    ),
+  );
+  const withoutIdle = (code) =>
+    code.replace(/\bimport"\.\/([\w-]+\.js)";/g, (all, file) => (idle.has(file) ? '' : all));
+  const texts = new Map(
+    [...files.keys()]
+      .filter((file) => file.endsWith('.js'))
+      .map((file) => [file, withoutIdle(readFileSync(`${folder}/${file}`, 'utf8'))]),
+  );
   const imported = (file) =>
     files
       .get(file)
-      .imports.filter(({ kind }) => kind === 'import-statement')
+      .imports.filter(
+        ({ kind, path }) => kind === 'import-statement' && texts.get(file).includes(basename(path)),
+      )
       .map(({ path }) => basename(path));
   const fileOf = (source) => {
     const path = `apps/brivelII/src/app/${source}.ts`;
@@ -84,10 +109,22 @@ export async function bundle(app, folder) {
   const small = [...files].filter(([file, { bytes }]) => /^chunk-\w+\.js$/.test(file) && bytes <= SMALL);
   for (let joined = true; joined;) {
     joined = false;
-    for (const [file, { inputs }] of small) {
+    for (const [file, { inputs, bytes }] of small) {
       const handsOn = Object.values(inputs).every(({ bytesInOutput }) => !bytesInOutput);
       const needs = imported(file).map((next) => order.indexOf(groupOf.get(next)));
-      if (groupOf.has(file) || !needs.length || needs.includes(-1)) continue;
+      if (groupOf.has(file) || needs.includes(-1)) continue;
+      // Ionic fetches how it answers taps and keys as soon as a page stands.
+      if (
+        home &&
+        bytes < 3000 &&
+        needs.every((need) => need < 2) &&
+        Object.keys(inputs).every((source) => source.includes('@ionic/core/'))
+      ) {
+        groupOf.set(file, 'both');
+        joined = true;
+        continue;
+      }
+      if (!needs.length) continue;
       const last = Math.max(...needs);
       // People wait for the first groups, so only what hands on a part of one comes along. A visitor needs no other.
       if (last < 2 && !handsOn) continue;
@@ -99,17 +136,27 @@ export async function bundle(app, folder) {
   // A file of a group that is loaded by import() is asked for through the group: else it gets a file that hands it on.
   const lazy = /import\("\.\/([\w-]+\.js)"\)/g;
   const asked = new Map(order.map((group) => [group, new Set()]));
-  for (const file of files.keys()) {
-    if (!file.endsWith('.js')) continue;
-    for (const [, next] of readFileSync(`${folder}/${file}`, 'utf8').matchAll(lazy)) {
-      asked.get(groupOf.get(next))?.add(next);
-    }
+  for (const text of texts.values()) {
+    for (const [, next] of text.matchAll(lazy)) asked.get(groupOf.get(next))?.add(next);
   }
+
+  const needs = [...groupOf].filter(([, group]) => ['first', 'both', 'home'].includes(group));
+  const wordsOfHome = new Map(
+    ['en', 'es'].flatMap((language) => {
+      const source = `apps/brivelII/src/app/i18n/${language}-home.ts`;
+      const file = [...files].find(([, { entryPoint }]) => entryPoint === source)?.[0];
+      if (!file) return [];
+      const dictionaries = Object.keys(graph).filter((path) => path.endsWith(`/${language}.json`));
+      return [[file, words(dictionaries, needs.map(([file]) => texts.get(file)).join('\n'))]];
+    }),
+  );
   const nameOf = (file) => file.replace(/\W/g, '_');
   const plugin = {
     name: 'groups',
     resolveId: (id) => (id.startsWith('group:') ? { id: `${folder}/${id.slice(6)}.group` } : undefined),
     load(id) {
+      const ofHome = wordsOfHome.get(basename(id));
+      if (ofHome) return `export default ${JSON.stringify(ofHome)};`;
       const [, group] = /(\w+)\.group$/.exec(id) ?? [];
       if (!group) return undefined;
       const members = [...asked.get(group)];
@@ -119,7 +166,7 @@ export async function bundle(app, folder) {
       ].join('\n');
     },
     transform: (code) =>
-      code.replace(lazy, (all, file) => {
+      withoutIdle(code).replace(lazy, (all, file) => {
         const group = groupOf.get(file);
         return group ? `import("group:${group}").then((group) => group.${nameOf(file)})` : all;
       }),
@@ -152,10 +199,56 @@ export async function bundle(app, folder) {
   for (const { fileName, code } of output) writeFileSync(`${folder}/${fileName}`, code);
   rmSync(`${folder}/stats.json`);
   const entry = output.find(({ isEntry }) => isEntry);
-  const links = entry.imports.map((file) => `<link rel="modulepreload" href="${file}">`).join('');
+  let links = entry.imports.map((file) => `<link rel="modulepreload" href="${file}">`).join('');
+  const holding = (file) =>
+    output.find(({ modules }) => Object.keys(modules ?? {}).some((id) => basename(id) === file));
+  const withImports = (chunk) => [
+    chunk.fileName,
+    ...chunk.imports.filter((file) => !entry.imports.includes(file)),
+  ];
+  const ofHome = ['both', 'home'].flatMap(
+    (group) => [...groupOf].find(([, its]) => its === group)?.[0] ?? [],
+  );
+  if (ofHome.length) {
+    const code = askAhead(
+      [...new Set(ofHome.flatMap((file) => withImports(holding(file))))],
+      [...wordsOfHome.keys()].map((file) => holding(file).fileName),
+    );
+    const name = `ahead-${createHash('sha256').update(code).digest('hex').slice(0, 8)}.js`;
+    writeFileSync(`${folder}/${name}`, code);
+    links += `<script src="${name}" async></script>`;
+  }
   const page = readFileSync(`${folder}/index.html`, 'utf8')
     .replace(/<link rel="modulepreload"[^>]*>/g, '')
     .replace(main, entry.fileName)
     .replace('</head>', `${links}</head>`);
   writeFileSync(`${folder}/index.html`, page);
+}
+
+/** A device that knows its person asks for all of home at once, not for one file after another. */
+function askAhead(files, [english, spanish]) {
+  return `if (/^\\/(app(\\/dashboard.*)?)?\\/?$/.test(location.pathname) && localStorage['brivel.userHash']) {
+    const words = (localStorage['brivel.language'] || navigator.language).startsWith('es') ? '${spanish}' : '${english}';
+    for (const href of [...${JSON.stringify(files)}, words])
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
+  }`;
+}
+
+/** A dictionary of the texts that the code names, or whose keys begin as it says. */
+function words(dictionaries, code) {
+  const named = new Set([
+    ...code.match(/[a-z][\w-]*(\.[\w-]+)+/gi),
+    ...[...code.matchAll(/(["'`])((?:(?!\1)[^\n\\]){1,80})\1/g)].map(([, , text]) => text),
+  ]);
+  const begun = new Set(code.match(/(?<=["'`])[a-z][\w-]*(\.[\w-]+)*\.(?=["'`]|\$\{)/gi));
+  const pick = (texts, path) =>
+    Object.fromEntries(
+      Object.entries(texts).flatMap(([name, text]) => {
+        const key = path + name;
+        if (typeof text === 'string') return named.has(key) ? [[name, text]] : [];
+        const picked = begun.has(`${key}.`) ? text : pick(text, `${key}.`);
+        return Object.keys(picked).length ? [[name, picked]] : [];
+      }),
+    );
+  return dictionaries.map((path) => pick(JSON.parse(readFileSync(path, 'utf8')), ''));
 }

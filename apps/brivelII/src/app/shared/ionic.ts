@@ -53,10 +53,9 @@ import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
-import { SearchbarLabelsDirective } from './searchbar-labels.directive';
+import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
 
 // The compiler takes what isn't Ionic's own from here.
-export { SearchbarLabelsDirective };
 
 /**
  * Ionic's components for the `imports` of a screen. The build keeps those that its template uses, as long as

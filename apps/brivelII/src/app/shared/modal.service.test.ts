@@ -1,5 +1,6 @@
 import { Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -36,6 +37,7 @@ it('opens a screen once for two quick taps, and again later', async () => {
   TestBed.configureTestingModule({
     providers: [
       { provide: ModalController, useValue: { create } },
+      { provide: LanguageService, useValue: { whole: async () => {} } },
       { provide: ResolutionService, useValue: {} },
     ],
   });

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
+import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
@@ -61,6 +62,7 @@ const CLUB = 2;
 export class MobileSlidesComponent {
   private readonly account = inject(UserAccountService);
   private readonly navigation = inject(NavController);
+  private readonly language = inject(LanguageService);
   private readonly slots = inject(AREA_SLOTS);
   protected readonly slides = inject(MobileHomeService);
 
@@ -112,6 +114,6 @@ export class MobileSlidesComponent {
 
   private load(name: 'notifications' | 'club') {
     const panel = this.slots.map(({ home }) => home?.[name]).find(Boolean);
-    return toSignal(panel ? from(panel()) : EMPTY);
+    return toSignal(panel ? from(this.language.whole().then(panel)) : EMPTY);
   }
 }

@@ -3,6 +3,7 @@ import { Component, inject, input } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
@@ -30,6 +31,7 @@ export class HomePage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
   private readonly checks = inject(HomeChecksService);
   private readonly dayOne = inject(DayOneService);
+  private readonly language = inject(LanguageService);
   private readonly slots = inject(AREA_SLOTS);
 
   /** A link into a certain club. */
@@ -95,6 +97,7 @@ export class HomePage implements ViewDidEnter {
 
   private load(choose: (slots: (typeof this.slots)[number]) => Panel | undefined) {
     const panel = this.slots.map(choose).find(Boolean);
-    return toSignal(panel ? from(panel()) : EMPTY);
+    // Another area's page has words beyond those of home.
+    return toSignal(panel ? from(this.language.whole().then(panel)) : EMPTY);
   }
 }

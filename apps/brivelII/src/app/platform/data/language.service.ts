@@ -1,5 +1,5 @@
 import { computed, effect, inject, Injectable } from '@angular/core';
-import { TranslateService } from '@ngx-translate/core';
+import { TranslateLoader, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { KeyValueStorage } from './key-value-storage';
 
@@ -11,6 +11,12 @@ export type Language = (typeof languages)[number];
 export class LanguageService {
   private readonly storage = inject(KeyValueStorage);
   private readonly translations = inject(TranslateService);
+  private readonly loader: (TranslateLoader & { complete?(): Promise<void> }) | null = inject(
+    TranslateLoader,
+    {
+      optional: true,
+    },
+  );
 
   readonly current = computed(() => known(this.translations.currentLang() ?? '') ?? 'en');
 
@@ -32,6 +38,11 @@ export class LanguageService {
     await this.show(language);
     // On a full device the choice lasts until the next start.
     await this.storage.set('language', language).catch(() => undefined);
+  }
+
+  /** The first page starts with few words. Without a connection the rest comes later. */
+  async whole(): Promise<void> {
+    await this.loader?.complete?.().catch(() => undefined);
   }
 
   /** The text under a key. What is no key is a text already and comes back as it is. */

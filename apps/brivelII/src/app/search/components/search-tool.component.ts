@@ -1,4 +1,5 @@
-import { Component, inject, signal, viewChild } from '@angular/core';
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, inject, signal, type Type, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { tabOf } from '@app/home/data/tabs';
@@ -8,12 +9,11 @@ import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map } from 'rxjs';
-import { SearchResultsComponent } from './search-results.component';
 
 /** The search in the strip on top of a wide window. */
 @Component({
   selector: 'app-search-tool',
-  imports: [ionic, SearchResultsComponent, TranslatePipe],
+  imports: [ionic, NgComponentOutlet, TranslatePipe],
   template: `
     <ion-button fill="clear" [attr.aria-label]="'search.label' | translate" (click)="open($event)">
       <ion-icon slot="icon-only" name="search-outline" />
@@ -34,7 +34,7 @@ import { SearchResultsComponent } from './search-results.component';
             (ionInput)="type($event.detail.value ?? '')"
             (keydown.enter)="searched.set(everyWord(text()))"
           />
-          <app-search-results [text]="searched()" [currentTab]="tab()" [setTerm]="setTerm" [close]="close" />
+          <ng-container *ngComponentOutlet="results(); inputs: resultsInputs()" />
         </div>
       </ng-template>
     </ion-popover>
@@ -73,13 +73,21 @@ export class SearchToolComponent {
     { initialValue: tabOf(inject(Router).url, false) ?? 'dashboard' },
   );
 
-  protected readonly setTerm = (text: string) => this.type(text);
-  protected readonly close = () => this.isOpen.set(false);
+  /** Comes with the first search, as it brings much of the app along. */
+  protected readonly results = signal<Type<unknown> | null>(null);
+  protected readonly resultsInputs = computed(() => ({
+    text: this.searched(),
+    currentTab: this.tab(),
+    setTerm: (text: string) => this.type(text),
+    close: () => this.isOpen.set(false),
+  }));
 
-  protected open(event: Event): void {
+  protected async open(event: Event): Promise<void> {
     this.type('');
     this.anchor.set(event);
     this.isOpen.set(true);
+    const { SearchResultsComponent } = await import('./search-results.component');
+    this.results.set(SearchResultsComponent);
   }
 
   protected type(text: string): void {

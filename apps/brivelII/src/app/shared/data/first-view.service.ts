@@ -1,5 +1,6 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import type { Job } from '@app/area-slots';
+import { LanguageService } from '@app/platform/data/language.service';
 
 /** However slow the first page is, the rest doesn't wait for longer. */
 const LATEST = 5000;
@@ -7,14 +8,15 @@ const LATEST = 5000;
 /** Keeps the line free for what a person opened the app for. */
 @Injectable({ providedIn: 'root' })
 export class FirstViewService {
+  private readonly language = inject(LanguageService);
   private tell = () => {};
 
   /** The first page shows what it is about: the rest may load. */
   readonly shown = new Promise<void>((resolve) => (this.tell = resolve));
 
   show(): void {
-    // It is drawn first.
-    setTimeout(() => this.tell());
+    // It is drawn first. What follows may need any word.
+    setTimeout(() => void this.language.whole().then(() => this.tell()));
   }
 
   /** Puts off what loads more of the app. */

@@ -1,0 +1,2 @@
+/** The build for production leaves only what the code of home names: see tools/bundle.js. */
+export { default } from './es';
