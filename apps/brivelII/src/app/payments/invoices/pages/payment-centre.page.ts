@@ -1,4 +1,4 @@
-import { Component, computed, DestroyRef, effect, inject, viewChild } from '@angular/core';
+import { Component, computed, DestroyRef, effect, type ElementRef, inject, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
@@ -46,6 +46,9 @@ import { RightPaneService } from '../data/right-pane.service';
     } @else {
       <div class="panes desk" [class.open]="pane.isOpen()">
         <div class="main">
+          <button type="button" class="skip" (click)="goToTools()">
+            {{ 'paymentCentre.toTools' | translate }}
+          </button>
           <ion-segment
             scrollable
             [value]="page()"
@@ -63,7 +66,7 @@ import { RightPaneService } from '../data/right-pane.service';
           </ion-segment>
           <div class="outlet"><ion-router-outlet /></div>
         </div>
-        <div class="side"><ion-nav class="paymentCenterRight" /></div>
+        <div #side class="side" tabindex="-1"><ion-nav class="paymentCenterRight" /></div>
       </div>
     }
   `,
@@ -84,6 +87,24 @@ import { RightPaneService } from '../data/right-pane.service';
     }
     ion-badge {
       margin-inline-start: var(--space-1);
+    }
+    /* For who goes by keys: the table before the tools is long. */
+    .skip {
+      position: absolute;
+      z-index: 5;
+      inset: var(--space-3) auto auto var(--space-4);
+      min-block-size: var(--touch);
+      padding-inline: var(--space-4);
+      border-radius: var(--radius-control);
+      background: var(--ink);
+      color: white;
+    }
+    .skip:not(:focus-visible) {
+      clip-path: inset(50%);
+      pointer-events: none;
+    }
+    .side:focus {
+      outline: none;
     }
     .outlet {
       position: relative;
@@ -109,6 +130,7 @@ export class PaymentCentrePage {
     requireSync: true,
   });
   private readonly nav = viewChild(IonNav);
+  private readonly side = viewChild<ElementRef<HTMLElement>>('side');
   protected readonly pages = centrePages();
   private readonly address = toSignal(
     this.router.events.pipe(
@@ -123,6 +145,10 @@ export class PaymentCentrePage {
   constructor() {
     effect(() => this.pane.attach(this.nav()));
     inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
+  }
+
+  protected goToTools(): void {
+    this.side()?.nativeElement.focus();
   }
 
   protected async openDesktopLogin(): Promise<void> {

@@ -144,7 +144,12 @@ export class PaymentFieldsComponent {
   /** Over the form, which keeps what was typed. */
   protected async openAccounts(): Promise<void> {
     await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
-    this.cardAccounts.reload();
+    const accounts = await this.cards.getClubConnectedAccounts();
+    this.cardAccounts.set(accounts);
+    const [connected] = accounts || [];
+    const { stripeConnectedAccountId: chosen } = this.paymentDetailForm().controls;
+    // It was connected for this.
+    if (connected && !Number(chosen.value)) chosen.setValue(connected.stripeConnectedAccountId);
   }
 
   constructor() {
