@@ -66,6 +66,12 @@ export const collectorOf = ({
 }: Pick<Invoice, 'paymentType' | 'collectedById' | 'amendById'>): number =>
   paymentType === 'CASH' || paymentType === 'BACS' || paymentType === 'POS' ? collectedById || amendById : 0;
 
+const DAY = 86_400_000;
+
+/** On the day itself nobody is late yet. */
+export const isPastDue = ({ paymentDueTimestamp }: Pick<Invoice, 'paymentDueTimestamp'>, now = Date.now()) =>
+  paymentDueTimestamp > 0 && paymentDueTimestamp < now - DAY;
+
 /** The tax in an amount that includes it; `vat` is 0.2 for 20 per cent. */
 export const taxIn = (amount: number, vat = 0): number =>
   sumOf([amount, -fromMinor(inMinor(amount / (1 + vat)))]);

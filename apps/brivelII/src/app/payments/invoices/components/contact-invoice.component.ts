@@ -13,7 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { amountAsked, instalmentNumber, isOwnWish, planTotal } from '@common/invoices';
+import { amountAsked, instalmentNumber, isOwnWish, isPastDue, planTotal } from '@common/invoices';
 import { isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -105,10 +105,7 @@ export class ContactInvoiceComponent {
   );
   protected readonly isPaid = computed(() => this.invoice().paidTimestamp > -1);
   protected readonly isRefunded = computed(() => this.invoice().refundedTimestamp > -1);
-  protected readonly isOverdue = computed(() => {
-    const { paymentDueTimestamp: due } = this.invoice();
-    return due > 0 && due < Date.now() - DAY && this.isPayable();
-  });
+  protected readonly isOverdue = computed(() => isPastDue(this.invoice()) && this.isPayable());
   protected readonly instalment = computed(() => {
     const count = this.product()?.instalmentCount ?? 1;
     return count > 1 && { number: instalmentNumber(this.invoice()), count };
@@ -307,5 +304,3 @@ export class ContactInvoiceComponent {
     return contact ? `${contact.firstName} ${contact.lastName}` : '';
   }
 }
-
-const DAY = 86_400_000;

@@ -42,8 +42,10 @@ it.each([
 });
 
 it('calls late only what nobody has begun to pay', () => {
-  const late = { paymentDueTimestamp: now - 1 };
+  const day = 86_400_000;
+  const late = { paymentDueTimestamp: now - day - 1 };
   expect(figuresOf([invoice({ ...late, goCardlessStatus: 'PENDING' })], now).overdue).toBeUndefined();
+  expect(figuresOf([invoice({ paymentDueTimestamp: now - day })], now).overdue).toBeUndefined();
   expect(figuresOf([invoice(late)], now).overdue).toMatchObject(late);
 });
 

@@ -1,4 +1,4 @@
-import { amountAsked, isCollected, isPaid, isReceived, isWaived } from '@common/invoices';
+import { amountAsked, isCollected, isPaid, isPastDue, isReceived, isWaived } from '@common/invoices';
 import { ageOf, isDeletedMember, isLive, isWaiting } from '@common/members';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -43,11 +43,7 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
   const paid = live.filter(isPaid);
   const taken = live.find(({ paymentType }) => paymentType);
   const overdue = live.find(
-    (invoice) =>
-      invoice.paidTimestamp === -1 &&
-      !isCollected(invoice) &&
-      invoice.paymentDueTimestamp > 0 &&
-      invoice.paymentDueTimestamp < now,
+    (invoice) => invoice.paidTimestamp === -1 && !isCollected(invoice) && isPastDue(invoice, now),
   );
   return {
     status: !first ? '' : paid.length === live.length ? 'Paid' : 'Assigned',

@@ -1,0 +1,23 @@
+import { humanToken } from '@common/human-token';
+import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
+import type { World } from '../apps/server/src/world';
+
+/** Makes a club as the app does, with Marta López who runs it and Sian Webb on its only team. Answers with its code. */
+export async function makeClub(world: World): Promise<string> {
+  const query = new URLSearchParams({
+    ...{ uuid: crypto.randomUUID(), recaptchaToken: humanToken('PushCreateClub') },
+    ...{ title: 'Little Marlow FC', club: 'littlemarlowfc', teamName: 'Under 12s' },
+    ...{ email: 'marta@mail.example', firstName: 'Marta', lastName: 'López' },
+    ...{ countryCode: 'GB', timezone: 'Europe/London', sportCodeId: '1001' },
+  });
+  const create = newClubPaths(world)['POST /brivel/Club/Create.do'];
+  const answer = await create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);
+  const { club } = (answer as { newClubBean: { club: string } }).newClubBean;
+  const marta = world.personNamed('Marta López');
+  Object.assign(marta, { gender: 'FEMALE', dob: '12061984' });
+  const sian = world.addAccount({ firstName: 'Sian', lastName: 'Webb', email: 'sian@mail.example' });
+  sian.registered = Date.now();
+  const [team] = world.teamsOf(club).filter(({ kind }) => kind === 'team');
+  if (team) world.assign(world.join(club, sian.userAccountId), team.teamId, 'Player');
+  return club;
+}

@@ -1,0 +1,123 @@
+import type { Locator, Page } from '@playwright/test';
+import { makeClub } from '../new-club';
+import { rememberLogin } from '../sign-in';
+import { expect, test } from '../journey';
+
+test.slow();
+
+test('the treasurer of a club made today begins a season, sells, and finds the sums', async ({
+  page,
+  context,
+  server,
+  viewport,
+}) => {
+  const isWide = (viewport?.width ?? 0) > 568;
+  const club = await makeClub(server.world);
+  await rememberLogin(context, server.world, 'Marta López', club);
+  const button = (where: Page | Locator, name: string) => where.getByRole('button', { name, exact: true });
+  const field = (where: Locator, name: string) => where.getByRole('textbox', { name, exact: true });
+
+  await page.goto('/app/manage/products');
+  await button(page, 'Season and products').click();
+  await page.getByText('Create new season', { exact: true }).click();
+  await button(page, 'Continue').click();
+  const season = page.locator('app-create-edit-season-modal');
+  await season.getByRole('switch', { name: /Season is live/ }).click();
+  await button(season, 'Confirm').click();
+  const list = page.locator('app-products');
+  await expect(list.locator('app-change-season')).toBeVisible();
+
+  const [details, payment, overview] = ['product-details', 'product-payment-details', 'manage-product'].map(
+    (name) => page.locator(`app-${name}`),
+  ) as [Locator, Locator, Locator];
+  const begin = async (title: string, ...kind: string[]) => {
+    await button(list, 'Create product').last().click();
+    for (const name of kind) await details.getByText(name, { exact: true }).click();
+    await field(details, 'Product name').fill(title);
+    await button(details, 'Next').click();
+  };
+  const create = async (title: string) => {
+    await button(overview, 'Create Product').click();
+    await expect(list.getByText(title, { exact: true })).toBeVisible();
+  };
+
+  await begin('Playing member', 'Membership');
+  await payment.getByText('Instalments', { exact: true }).click();
+  await field(payment, 'Number of instalments').fill('3');
+  await field(payment, '1st instalment (£)').fill('40');
+  await field(payment, 'Next instalments (£)').fill('40');
+  await expect(field(payment, 'Total cost (£)')).toHaveValue('120.00');
+  await button(payment, 'Next').click();
+  await button(overview, 'Add').click();
+  await page.getByLabel('Another reason').fill('Students');
+  await button(page, 'Add').last().click();
+  const concessions = page.locator('app-concessions');
+  await field(concessions, '1st instalment (£)').fill('20');
+  await field(concessions, 'Next instalments (£)').fill('20');
+  await button(concessions, 'Confirm').click();
+  await expect(overview.getByText('£60', { exact: true })).toBeVisible();
+  await create('Playing member');
+
+  for (const [title, cost, ...kind] of [
+    ['Ten trainings', '30', 'Pass'],
+    ['Club scarf', '12,50', 'Other', 'Merchandise'],
+  ] as [string, string, ...string[]][]) {
+    await begin(title, ...kind);
+    await field(payment, 'Cost (£)').fill(cost);
+    await button(payment, 'Next').click();
+    await create(title);
+  }
+
+  const sell = async (kind: string, action: string) => {
+    await page.goto('/app/dashboard');
+    await page.getByRole('button', { name: /Charge players/ }).click();
+    const entry = page.locator('app-payment-request section').filter({ hasText: kind });
+    await button(entry, action).click();
+  };
+  const answer = (name: string) => button(page.locator('ion-alert').last(), name).click();
+  for (const [kind, title] of [
+    ['Memberships', 'Playing member'],
+    ['Passes', 'Ten trainings'],
+  ] as const) {
+    await sell(kind, 'Allocate');
+    await page.getByText('Sian Webb').last().click();
+    await button(page, 'Next').click();
+    await page.getByText(title).last().click();
+    await button(page, 'Set').last().click();
+    await answer('Ok');
+    await answer('No');
+    await expect(page.getByText('Done with 1 member')).toBeVisible();
+  }
+  await sell('Merchandise', 'Sell');
+  await page.getByRole('button', { name: /Club scarf/ }).click();
+  await answer('Assign');
+  await page.getByText('Choose a member').click();
+  await page.getByPlaceholder('Search').last().fill('Sian');
+  await page.locator('app-select-contact-modal').getByText('Sian Webb').click();
+  await button(page, 'Generate invoice').click();
+  await answer('Continue');
+  await answer('No');
+  await answer('Yes');
+
+  // The scarf is paid in cash at once.
+  await page.getByText('1 × Club scarf').click();
+  await page.getByText('Cash payment taken').click();
+  await button(page, 'Confirm').last().click();
+  await answer('Confirm');
+  await expect.poll(() => server.received('markCashPayment')).toHaveLength(1);
+
+  if (!isWide) {
+    await page.goto('/app/teamPayments/memberships/-1');
+    await expect(page.getByText('£20.00', { exact: true })).toBeVisible();
+    return;
+  }
+  await page.goto('/app/manage/md/paymentCenter/reports');
+  const reports = page.locator('app-centre-reports');
+  await expect(reports.locator('tbody')).toContainText('Club scarf');
+  await reports.locator('ion-select').first().click();
+  await page.locator('ion-popover').getByText('Date created').click();
+  await button(reports, 'Search').click();
+  // Three instalments of 20, the pass and the scarf.
+  await expect(reports.locator('tfoot')).toContainText('£102.50');
+  await expect(reports.locator('.money')).toContainText('£12.50');
+});
