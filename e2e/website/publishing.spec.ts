@@ -80,6 +80,28 @@ test('a page that can’t be drawn stays as it was, and its webmaster reads why'
   await expect(tasks).toHaveCount(0);
 });
 
+test('publishing waits for a lost connection, and then goes on', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  test.slow();
+  announced.push(/Failed to load resource|WebSocket/);
+  const [about, joining] = ['about', 'joining'].map((url) => pageAt(server.world, url));
+  const changed = { description: 'As of today', editedTimestamp: Date.now() };
+  for (const one of [about!, joining!]) Object.assign(one, changed);
+  const tasks = await publish(page);
+  await expect(tasks.getByLabel('Published')).toHaveCount(1, late);
+  await context.setOffline(true);
+  await expect(tasks.getByText('You are offline. It goes on by itself.')).toBeVisible();
+  await context.setOffline(false);
+  await expect(tasks).toHaveCount(0, late);
+  for (const url of ['about', 'joining']) {
+    expect(await (await page.request.get(`/sites/saltmarsh/${url}`)).text()).toContain('As of today');
+  }
+});
+
 test('a link to where pages are drawn publishes nothing in a webmaster’s own session', async ({
   page,
   server,

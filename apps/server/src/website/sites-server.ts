@@ -199,7 +199,7 @@ function forgetPages(world: World, club: string, site: Site): void {
   for (const url of published.pages) {
     // It moved: who comes there is led on.
     if (site.pages.has(published.recordOf(url) ?? 0) && !recordsAt(site, url).length) continue;
-    const isBelow = routes.some((route) => url.startsWith(`${route}/`));
+    const isBelow = routes.some((route) => url.startsWith(`${route}/comp`));
     if (!kept.has(url) && !url.startsWith('events/') && !isBelow) published.deletePage(url);
   }
 }

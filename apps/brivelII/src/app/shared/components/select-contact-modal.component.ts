@@ -1,5 +1,15 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, input, signal } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
@@ -37,8 +47,18 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
     );
   });
 
+  private readonly list = viewChild(CdkVirtualScrollViewport);
+
   constructor() {
     super();
+    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    const destroyed = inject(DestroyRef);
+    // It is measured while the sheet still grows.
+    afterNextRender(() => {
+      const grown = new ResizeObserver(() => this.list()?.checkViewportSize());
+      grown.observe(nativeElement);
+      destroyed.onDestroy(() => grown.disconnect());
+    });
   }
 
   protected searchContact({ detail }: SearchbarCustomEvent): void {

@@ -5,7 +5,10 @@ import { plainAddress } from './site-links';
 
 /** One line of what is being published. */
 export interface PublishTask {
+  /** Words, or the key of some. */
   taskTitle: string;
+  /** Stands in them for "{name}". */
+  name?: string;
   /** What the sites server builds: "page=club-news&np=true". */
   pages: string[];
   /** Absent while it waits, then whether it was done. */
@@ -143,7 +146,14 @@ export function relatedTasks(
       return [
         ...(sitesData.teamPage?.recentNews ? [{ taskTitle: name, pages: [pageRoute(path)], path }] : []),
         ...(sitesData.hasNews
-          ? [{ taskTitle: `Team News ${name}`, pages: [pageRoute(`${path}/news`)], path: `${path}/news` }]
+          ? [
+              {
+                taskTitle: 'website.publish.teamNews',
+                name,
+                pages: [pageRoute(`${path}/news`)],
+                path: `${path}/news`,
+              },
+            ]
           : []),
       ];
     });
@@ -155,15 +165,15 @@ export function relatedTasks(
     )
     .flatMap(({ title, url }) => [
       { taskTitle: title, pages: [pageRoute(url)], path: url },
-      { taskTitle: `${title} Calendar`, pages: [pageRoute(`${url}/compCalendar`)] },
-      { taskTitle: `${title} News`, pages: [pageRoute(`${url}/compNews`)] },
+      { taskTitle: 'website.publish.calendarOf', name: title, pages: [pageRoute(`${url}/compCalendar`)] },
+      { taskTitle: 'website.publish.newsOf', name: title, pages: [pageRoute(`${url}/compNews`)] },
     ]);
   const isNews = tags.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
   const indexes = index.filter(({ template, url }) => template === 'News' && url.trim());
   const news: PublishTask[] = isNews
     ? [
-        { taskTitle: 'Latest News', pages: partials('latestNews', 'latestHomeNews') },
-        { taskTitle: 'All News Pages', pages: indexes.map(({ url }) => pageRoute(url)) },
+        { taskTitle: 'website.publish.latestNews', pages: partials('latestNews', 'latestHomeNews') },
+        { taskTitle: 'website.publish.newsPages', pages: indexes.map(({ url }) => pageRoute(url)) },
       ]
     : [];
   return [
@@ -200,24 +210,34 @@ export function singleTasks(
   const isHome = url === '/';
   const [, id] = /teams\/team\/(\d+)$/.exec(url) ?? [];
   const before = id ? labels.find(({ newSeasonId }) => newSeasonId === Number(id)) : undefined;
-  const competition = (part: string, name: string) => ({
-    taskTitle: `${page?.pageName} ${name}`,
+  const competition = (part: string, taskTitle: string) => ({
+    taskTitle: `website.publish.${taskTitle}`,
+    name: page?.pageName,
     pages: [pageRoute(`${url}/${part}`)],
   });
   return [
     ...(url.trim() ? [{ taskTitle: url, pages: [isHome ? 'page=/' : pageRoute(url)], path: url, page }] : []),
     ...(before
-      ? [{ taskTitle: `${before.name} (last season)`, pages: [pageRoute(teamPath(before.contactLabelId))] }]
+      ? [
+          {
+            taskTitle: 'website.publish.lastSeason',
+            name: before.name,
+            pages: [pageRoute(teamPath(before.contactLabelId))],
+          },
+        ]
       : []),
     ...(page?.template === 'Competition'
-      ? [competition('compCalendar', 'Calendar'), competition('compNews', 'News')]
+      ? [competition('compCalendar', 'calendarOf'), competition('compNews', 'newsOf')]
       : []),
     ...(isHome
       ? [
-          { taskTitle: 'Latest News', pages: escaped('latestNews', 'latestHomeNews') },
-          { taskTitle: 'Panels A', pages: escaped('home-header', 'contact-form-pop', 'promoFeed') },
+          { taskTitle: 'website.publish.latestNews', pages: escaped('latestNews', 'latestHomeNews') },
           {
-            taskTitle: 'Panels B',
+            taskTitle: 'website.publish.panelsA',
+            pages: escaped('home-header', 'contact-form-pop', 'promoFeed'),
+          },
+          {
+            taskTitle: 'website.publish.panelsB',
             pages: escaped('sponsors', 'homeUpcoming', 'homeResults', 'headlineSponsors'),
           },
         ]

@@ -2,6 +2,7 @@ import { isPublicPage } from '@common/site-pages';
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { outsideAddress } from '@app/platform/data/addresses';
+import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -64,6 +65,7 @@ export class PublishService {
   private readonly labels = inject(ContactLabelService);
   private readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
+  private readonly network = inject(NetworkService);
   private readonly pages = inject(WebPagesService);
   private readonly platform = inject(PlatformService);
   private readonly readers = inject(RoPublishService);
@@ -218,10 +220,7 @@ export class PublishService {
     try {
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
-        const reason = await this.runTask(task, isBackground).catch((error: unknown) => {
-          console.warn(`${task.taskTitle} was not published`, error);
-          return 'website.publish.noAnswer';
-        });
+        const reason = await this.tryTask(task, isBackground);
         const status = !reason;
         const built = status ? await this.publishedPage(task) : [];
         // At once: who edits it from now on has something to publish again.
@@ -271,6 +270,19 @@ export class PublishService {
     if (!(await this.writer.write(club, 'routes.json', { routes }))) return false;
     await this.sites.post(club.club, 'reFetchRoutes', {});
     return true;
+  }
+
+  /** Once more when the connection was lost on the way: nobody can tell then whether it was done. */
+  private async tryTask(task: PublishTask, isBackground: boolean): Promise<string> {
+    const run = () =>
+      this.runTask(task, isBackground).catch((error: unknown) => {
+        console.warn(`${task.taskTitle} was not published`, error);
+        return 'website.publish.noAnswer';
+      });
+    const reason = await run();
+    if (!reason || this.network.isConnected) return reason;
+    await firstValueFrom(this.network.connected.pipe(filter(Boolean)));
+    return run();
   }
 
   /** Answers why it wasn't done, or with no text. */

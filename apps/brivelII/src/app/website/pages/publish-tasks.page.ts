@@ -9,6 +9,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { NetworkService } from '@app/platform/data/network.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -43,11 +44,16 @@ const ROW = 46;
       </ion-toolbar>
     </ion-header>
     <ion-content>
+      @if (!isOnline()) {
+        <p class="chip" role="status">
+          <ion-icon name="cloud-offline-outline" />{{ 'website.publish.offline' | translate }}
+        </p>
+      }
       <ion-list>
         @for (task of tasks(); track $index) {
           <ion-item>
             <ion-label [class.clip]="!task.reason">
-              {{ task.taskTitle | translate }}
+              {{ task.taskTitle | translate: { name: task.name } }}
               @if (task.reason) {
                 @for (why of reasons(task.reason); track $index) {
                   <p>{{ why.name }}{{ why.text | translate }}</p>
@@ -103,6 +109,7 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
   readonly over = input.required<BehaviorSubject<boolean>>();
 
   private readonly content = viewChild(IonContent);
+  protected readonly isOnline = toSignal(inject(NetworkService).connected, { initialValue: true });
   protected readonly minimised = signal(false);
   protected readonly tasks = toSignal(
     toObservable(this.taskBehaviourSubject).pipe(switchMap((subject) => subject)),

@@ -295,7 +295,14 @@ export class TeamOptionsPage {
     const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData });
     if (!saved) return;
     if (this.marks() === marks) this.marks.set(0);
+    if (label.sitesData?.public && !site.public && label.sitesData.lastPublishedTimestamp) await this.hide();
   });
+
+  /** Nobody has to publish a team that shall not be seen any more. */
+  private async hide(): Promise<void> {
+    const isHidden = await this.publishing.publisher([routesFile()], false, true);
+    if (isHidden) await this.toasts.presentToast(`${texts}.heading.nowHidden`);
+  }
 
   /** Visitors get what is stored. */
   protected readonly publish = new Task(async () => {

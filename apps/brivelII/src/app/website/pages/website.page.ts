@@ -47,6 +47,7 @@ export class WebsitePage {
     this.traffic.value()?.types.map(({ name, count }) => ({ name: `website.traffic.${name}`, value: count })),
   );
   private readonly days = computed(() => this.traffic.value()?.days);
+  protected readonly hasNoTraffic = computed(() => !this.usageData()?.length && this.days()?.length === 0);
   protected readonly lineChartData = computed(() => {
     const days = this.days();
     const most = Math.max(1, ...(days ?? []).map(({ count }) => count));
