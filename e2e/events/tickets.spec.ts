@@ -5,17 +5,24 @@ import { expect, test } from '../journey';
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 test.slow();
 
-test('a parent books places for a child and a guest, and pays for them', async ({ page, server }) => {
-  const ball = [...eventsOf(server.world)('saltmarsh').values()].find(({ title }) => title === 'Winter ball');
-  await page.goto(`/app/events/open/${ball?.eventFixtureId}`);
+test('an hour before it starts, a parent books places for herself and a guest, and pays for them', async ({
+  page,
+  server,
+}) => {
+  const events = eventsOf(server.world)('saltmarsh');
+  const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+  const matchTime = Date.now() + 3_600_000;
+  const startDate = matchTime - 3_600_000;
+  events.set(ball.eventFixtureId, { ...ball, startDate, matchTime, meetTime: -1, endDate: -1 });
+  await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const tickets = page.locator('app-ticket-booking');
-  await tickets.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).click();
+  await tickets.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).click();
   await tickets.getByRole('button', { name: 'Add Guest', exact: true }).click();
   await tickets.getByRole('textbox', { name: 'Guest 1', exact: true }).fill('Ada Lovelace');
   await tickets.getByRole('button', { name: 'Book £50.00', exact: true }).click();
   await page.getByRole('button', { name: 'By card', exact: true }).click();
   await page.getByRole('button', { name: 'Pay £50.00', exact: true }).click();
-  await expect(tickets.getByText('Sami Haddad, Ada Lovelace', { exact: true })).toBeVisible();
+  await expect(tickets.getByText('Noor Haddad, Ada Lovelace', { exact: true })).toBeVisible();
   const made = madeInvoices(server.world)('saltmarsh').filter(({ amount }) => amount === 50);
   expect(made.map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
 });

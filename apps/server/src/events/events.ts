@@ -102,7 +102,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
 
   pushEventUpdate: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
-    const eventFixture = view.managed(eventFixtureId);
+    const eventFixture = view.registered(eventFixtureId);
     session.push('pushEventUpdate', { eventFixture }, concerned(view, session, eventFixture));
     return {};
   },

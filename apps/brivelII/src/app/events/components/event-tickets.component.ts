@@ -6,9 +6,11 @@ import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.s
 import { PassService } from '@app/payments/products/data/pass.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
 import { passCard } from '@app/payments/products/products.screens';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
+import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventTicketService } from '../data/event-ticket.service';
@@ -18,8 +20,8 @@ import { TicketBookingComponent } from './ticket-booking.component';
 interface Loaded {
   eventFixtureId: number;
   state: TicketState;
-  /** Who has a pass. */
-  holders: number[];
+  /** Who has a pass, and which. */
+  holders: ReadonlyMap<number, number>;
 }
 
 /** The tickets of an event: who of the family has one, and how to get more. */
@@ -31,6 +33,22 @@ interface Loaded {
       <h2>{{ 'events.tickets.title' | translate }}</h2>
     </div>
     @if (state(); as state) {
+      @if (userPassesPaid().length) {
+        <ion-list>
+          @for (group of userPassesPaid(); track group.product.stripeProductId) {
+            <ion-item>
+              <ion-icon slot="start" name="ticket-outline" />
+              <ion-label class="ion-text-wrap">
+                <h3>{{ group.names }}</h3>
+                <p>{{ group.product.title }}</p>
+              </ion-label>
+              <span slot="end" class="chip paid"
+                ><ion-icon name="checkmark" />{{ 'events.tickets.covered' | translate }}</span
+              >
+            </ion-item>
+          }
+        </ion-list>
+      }
       <app-ticket-booking
         [event]="event()"
         [currentUser]="currentUser()"
@@ -102,8 +120,17 @@ export class EventTicketsComponent {
   protected readonly state = computed(() => this.loaded()?.state);
   /** Who has a pass needs no ticket. */
   protected readonly needing = computed(() => {
-    const { state, holders = [] } = this.loaded() ?? {};
-    return (state?.usersNotPaid ?? []).filter((id) => !holders.includes(id));
+    const { state, holders } = this.loaded() ?? {};
+    return (state?.usersNotPaid ?? []).filter((id) => !holders?.has(id));
+  });
+  /** The passes of the family that are good for the event. */
+  protected readonly userPassesPaid = computed(() => {
+    const { state, holders = new Map<number, number>() } = this.loaded() ?? {};
+    return (state?.passProducts ?? []).flatMap((product) => {
+      const people = [...holders].filter(([, pass]) => pass === product.stripeProductId);
+      const names = people.map(([id]) => this.book.getContactSync(id)?.firstName ?? '').join(', ');
+      return names ? [{ product, names }] : [];
+    });
   });
   /** Nobody needs one for an event that is full, or when all of the family are coming. */
   protected readonly offersPasses = computed(() => {
@@ -140,11 +167,20 @@ export class EventTicketsComponent {
     });
   }
 
-  private async passHolders(passes: { stripeProductId: number }[]): Promise<number[]> {
+  private async passHolders(passes: readonly Product[]): Promise<ReadonlyMap<number, number>> {
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
-    const holders: number[] = [];
+    const holders = new Map<number, number>();
     for (const id of ids.length ? this.people() : []) {
-      if (this.book.getContactSync(id) && (await this.pus.userHasProduct(id, ids))) holders.push(id);
+      const invoice = this.book.getContactSync(id) && (await this.pus.userHasProduct(id, ids));
+      if (!invoice) continue;
+      const bought = invoice.invoiceProducts[0]?.stripeProductId;
+      // Who pays less has the same pass.
+      const pass = passes.find(
+        ({ stripeProductId, concessionaryProducts }) =>
+          stripeProductId === bought ||
+          concessionaryProducts.some((concession) => concession.stripeProductId === bought),
+      );
+      holders.set(id, (pass ?? passes[0])?.stripeProductId ?? 0);
     }
     return holders;
   }

@@ -1,8 +1,9 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { computed, effect, inject, Injectable, signal } from '@angular/core';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
@@ -27,6 +28,11 @@ export interface RegisterRow {
   name: string;
 }
 
+/** Others hear of several marks at once. */
+const SOON = 1500;
+/** Who taps within this time after another means the same. */
+const AT_ONCE = 2000;
+
 /** The people of one event, or of several, and who of them is there. Each register has its own. */
 @Injectable()
 export class AttendanceRegisterService {
@@ -49,6 +55,13 @@ export class AttendanceRegisterService {
   readonly kestroData = signal<CheckInReportRow[] | undefined>(undefined);
   /** Some mark was made since the register opened. */
   changes = false;
+  /** Events of whose marks others are yet to hear. */
+  private readonly marked = new Set<number>();
+  private telling?: ReturnType<typeof setTimeout>;
+  /** The rows that were marked here. */
+  private readonly own = new Set<string>();
+  /** By row: when somebody else marked a person as present. */
+  private readonly markedByOthers = new Map<string, number>();
 
   /** Marks that the server hasn't confirmed yet; they show as if it had. */
   private readonly wanted = signal<ReadonlyMap<string, boolean>>(new Map());
@@ -112,6 +125,23 @@ export class AttendanceRegisterService {
     () => new Set(this.kestroData()?.flatMap(({ userAccountId }) => userAccountId || [])),
   );
 
+  constructor() {
+    inject(WebsocketService)
+      .pushes('pushEventUpdate')
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ eventFixture }) => {
+        if (eventFixture && this.ids().includes(eventFixture.eventFixtureId)) void this.hearOfCheckIns();
+      });
+    let before: ReadonlySet<string> | undefined;
+    effect(() => {
+      const present = new Set(this.rows().flatMap(({ key, isPresent }) => (isPresent ? key : [])));
+      for (const key of before ? present : []) {
+        if (!before?.has(key) && !this.own.has(key)) this.markedByOthers.set(key, Date.now());
+      }
+      if (this.isReady()) before = present;
+    });
+  }
+
   async load(): Promise<void> {
     await Promise.all(this.ids().map((id) => this.events.getInviteData(id)));
   }
@@ -130,6 +160,9 @@ export class AttendanceRegisterService {
    */
   async toggleAttendance(row: RegisterRow): Promise<boolean> {
     const isOut = this.isSignOuts();
+    // Two people at the gate saw the same person come.
+    const isSame = Date.now() - (this.markedByOthers.get(row.key) ?? 0) < AT_ONCE;
+    if (isSame && row.isPresent && !isOut) return true;
     return this.mark(row, isOut ? !row.isSignedOut : !row.isPresent);
   }
 
@@ -149,6 +182,7 @@ export class AttendanceRegisterService {
     const isOut = this.isSignOuts();
     const key = `${isOut ? 'out' : 'in'}_${row.key}`;
     this.changes = true;
+    if (!isOut) this.own.add(row.key);
     this.wanted.update((marks) => new Map(marks).set(key, isMarked));
     try {
       if (isMatch) return await this.checkIn(row.eventUser);
@@ -160,12 +194,30 @@ export class AttendanceRegisterService {
       if (saved && isMarked && !isOut && this.doManagerKestro()) await this.checkIn(row.eventUser);
       return !!saved;
     } finally {
+      this.tellOthers(eventFixtureId);
       this.wanted.update((marks) => {
         const left = new Map(marks);
         left.delete(key);
         return left;
       });
     }
+  }
+
+  /** Who marks at another gate sees it soon. */
+  private tellOthers(eventFixtureId: number): void {
+    this.marked.add(eventFixtureId);
+    this.telling ??= setTimeout(() => {
+      this.telling = undefined;
+      for (const id of this.marked) this.events.pushEventUpdate(id);
+      this.marked.clear();
+    }, SOON);
+  }
+
+  private async hearOfCheckIns(): Promise<void> {
+    const [id] = this.ids();
+    if (!id || !this.kestroData()) return;
+    this.kestro.forget(id);
+    await this.getCheckInData();
   }
 
   /** To be in the team of a match and to be there are two things. */

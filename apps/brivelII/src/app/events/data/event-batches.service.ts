@@ -97,8 +97,8 @@ export class EventBatchesService {
     return pictured;
   }
 
-  save(change: Change): Promise<EventFixture | false> {
-    return this.events.saveEvent({ localId: Date.now(), ...change });
+  save(change: Change, timeLimit?: number): Promise<EventFixture | false> {
+    return this.events.saveEvent({ localId: Date.now(), ...change }, timeLimit);
   }
 
   /** Saves one after the other, and shows how far it is. False when one was refused, with which it ends. */

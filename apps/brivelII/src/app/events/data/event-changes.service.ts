@@ -18,6 +18,9 @@ export interface Telling {
   notificationText: string;
 }
 
+/** Then the form says that it isn't saved. The server may be slow: it draws the event's page. */
+const PATIENCE = 20_000;
+
 /** Saves, cancels and deletes events, one or many. What is refused, the person is told. */
 @Injectable({ providedIn: 'root' })
 export class EventChangesService {
@@ -53,7 +56,7 @@ export class EventChangesService {
       updateFields: { ...fieldsOf(event, names), ...news },
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
     };
-    return !!(await this.batches.save({ ...change, ...telling }));
+    return !!(await this.batches.save({ ...change, ...telling }, PATIENCE));
   }
 
   /**

@@ -12,6 +12,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -27,6 +28,7 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventReportService } from './event-report.service';
 import { EventViewService } from './event-view.service';
+import type { MatchResult } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
 import { EventBatchesService } from './event-batches.service';
@@ -34,6 +36,8 @@ import { EventMessagesService } from './event-messages.service';
 
 /** So long the screen is held for the server. */
 const PATIENCE = 5000;
+/** Beside a pitch the network comes and goes; then who saves is told that it isn't done. */
+const PATIENCE_WITH_RESULT = 10_000;
 
 /** What can be done with the event of a page. Each page provides its own, beside its `EventViewService`. */
 @Injectable()
@@ -50,6 +54,7 @@ export class OpenEventActionsService {
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
   private readonly leagues = inject(PlayCricketService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly products = inject(ClubProductsService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
@@ -187,11 +192,11 @@ export class OpenEventActionsService {
     await this.messages.messageInvited(event, this.view.summary()?.invited ?? []);
   }
 
-  /** Writes down how a match ended. */
-  async saveResult(event: EventFixture, updateFields: Partial<EventFixture>): Promise<void> {
-    const { eventFixtureId } = event;
+  /** Writes down how a match ended. False while it isn't saved, as without a connection. */
+  async saveResult({ eventFixtureId }: EventFixture, updateFields: MatchResult): Promise<boolean> {
+    if ((await this.offline.checkNow()).offline) return false;
     const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts: false };
-    await this.hold(() => this.events.saveEvent(change));
+    return !!(await this.events.saveEvent(change, PATIENCE_WITH_RESULT));
   }
 
   async editEvent(event: EventFixture, duplicate = false): Promise<void> {

@@ -2,9 +2,11 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { isDrafted, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
+import { graphics } from './graphics';
 import { isPlayer } from './invitee-lists';
 
 /** Turns the draft of a team into the team. */
@@ -12,6 +14,7 @@ import { isPlayer } from './invitee-lists';
 export class TeamsheetService {
   private readonly events = inject(EventFixtureService);
   private readonly alerts = inject(AlertsService);
+  private readonly goto = inject(GotoPageService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
 
@@ -63,7 +66,14 @@ export class TeamsheetService {
       const names = left.map(({ contact }) => `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`);
       const missing = this.language.text('events.detail.notSetLive', { names: names.join(', ') });
       void this.toasts.presentToastWithOptions(missing, done);
-    } else void this.toasts.presentToast(done);
+    } else {
+      // A team that stands is worth a post.
+      const way = {
+        text: 'events.detail.makePost',
+        go: () => this.goto.open({ ...graphics, funcData: { event } }),
+      };
+      void this.toasts.presentToast(done, undefined, this.goto.leads(graphics) ? way : undefined);
+    }
     // Those who are in the team have been told of it.
     if (event.publishOptions?.draftEvent) await this.makeDraft(event, false);
     return true;

@@ -16,7 +16,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { CheckedMembership, Contact } from '@common/wire/contacts';
+import type { CheckedMembership } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { Price, Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -71,6 +71,15 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   protected readonly selectedTeam = signal<FeeRow[] | undefined>(undefined);
   /** By member. */
   private readonly checkedMemberships = signal<ReadonlyMap<number, CheckedMembership | undefined>>(new Map());
+  protected readonly people = computed(
+    () =>
+      new Map(
+        this.selectedTeam()?.map(({ eventUser: { userAccountId: id, contact } }) => {
+          const checkedMembership = this.checkedMemberships().get(id);
+          return [id, contact && { ...contact, checkedMembership }];
+        }),
+      ),
+  );
   protected readonly total = computed(() =>
     (this.selectedTeam() ?? []).reduce((sum, { matchFeeProduct }) => sum + (matchFeeProduct?.cost ?? 0), 0),
   );
@@ -146,10 +155,6 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
 
   protected nameOf({ contact }: EventUser): string {
     return `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
-  }
-
-  protected personOf({ contact }: EventUser): Contact | undefined {
-    return contact && { ...contact, checkedMembership: this.checkedMemberships().get(contact.userAccountId) };
   }
 
   protected titleOf(price: Price): string {

@@ -89,12 +89,25 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const event = this.only();
     return !!event && this.rights.manages(event);
   });
+  /** Who has no part in the event isn't told who comes. */
+  protected readonly isWithheld = computed(() =>
+    this.register
+      .all()
+      .some(({ eventUsersData }) => eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0)),
+  );
   /** Its players are checked in, which can't be taken back. */
   protected readonly isMatch = computed(() => this.isFixture() || this.only()?.eventType === 'Fixture');
   protected readonly hasSignOuts = computed(() => !!this.only() && !this.isMatch());
   protected readonly isKestroLocation = computed(() => {
     const { locationAddress, responseOptions } = this.only() ?? {};
     return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
+  });
+  /** Before everybody has a name, rows still come in between others, under the thumb. */
+  protected readonly isListed = computed(() => {
+    this.rights.members();
+    const people = this.register.all().flatMap(({ eventUsersData }) => eventUsersData?.data ?? []);
+    const isNamed = ({ userAccountId: id }: EventUser) => id < 0 || !!this.book.getContactSync(id);
+    return this.register.isReady() && (!!this.isBookWhole() || people.every(isNamed));
   });
   protected readonly limit = linkedSignal({ source: this.register.isSignOuts, computation: () => BLOCK });
   protected readonly isAllMarked = computed(() => {
@@ -139,12 +152,18 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       return this.memberships.checkTeamListMemberships(people, { contactLabelIds });
     },
   });
-  private readonly members = computed(
-    () =>
-      new Map(
-        (this.checked.hasValue() ? this.checked.value() : []).map((member) => [member.userAccountId, member]),
-      ),
-  );
+  /** By member: as their portrait shows them. */
+  protected readonly people = computed(() => {
+    const checked = new Map(
+      (this.checked.hasValue() ? this.checked.value() : []).map((member) => [member.userAccountId, member]),
+    );
+    return new Map(
+      this.register.rows().map(({ eventUser: { userAccountId: id, contact } }) => {
+        const checkedMembership = checked.get(id)?.checkedMembership;
+        return [id, contact && { ...contact, checkedMembership }];
+      }),
+    );
+  });
 
   protected readonly toggleAll = new Task(async () => {
     if ((await this.offline.checkNow()).offline) return;
@@ -268,11 +287,6 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       await this.navigation.navigateBack(
         `/app/events/open${this.isMobile ? '' : '-md'}/${this.eventFixtureId()}`,
       );
-  }
-
-  protected personOf({ contact }: EventUser): Contact | undefined {
-    const checkedMembership = this.members().get(contact?.userAccountId ?? 0)?.checkedMembership;
-    return contact && { ...contact, checkedMembership };
   }
 
   /** What was paid for the place, and why less: "£3.00 Junior". */

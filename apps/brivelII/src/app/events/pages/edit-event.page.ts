@@ -41,6 +41,7 @@ import {
 } from '../data/event-edits';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { isSame, resultOf } from '../data/match-result';
 import { withOptions } from '../data/event-options';
 import { EventRightsService } from '../data/event-rights.service';
 import { withDurations } from '../data/lead-times';
@@ -178,9 +179,12 @@ export class EditEventComponent extends ModalScreen<void> {
     );
   });
 
+  /** The last try to save failed. */
+  protected readonly unsaved = signal(false);
   protected readonly save = new Task(async () => {
     const event = this.event();
     if (!event || !this.isComplete(event)) return;
+    if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
     const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
     const others = await this.changes.chooseBatch(event, Object.keys(this.edits()));
     if (!others) return;
@@ -189,7 +193,10 @@ export class EditEventComponent extends ModalScreen<void> {
     this.showNotificationTextHolder.set(true);
   });
 
-  protected readonly send = new Task(() => this.doSave(this.notify()));
+  protected readonly send = new Task(async () => {
+    if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
+    await this.doSave(this.notify());
+  });
   protected readonly ending = new Task((what: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
     this[what](),
   );
@@ -230,8 +237,13 @@ export class EditEventComponent extends ModalScreen<void> {
     this.change({ opponent, title: opponent && `vs ${opponent}` });
   }
 
-  protected scoreChange({ homeScore, awayScore, homeFixture, statistics }: EventFixture): void {
-    this.change({ homeScore, awayScore, homeFixture, statistics });
+  /** Only what is another: the rest may be changed by others meanwhile. */
+  protected scoreChange(changed: EventFixture): void {
+    const before = this.event();
+    const fields = Object.entries(resultOf(changed)).filter(
+      ([name, value]) => !isSame(value, before?.[name as keyof EventFixture]),
+    );
+    this.change(Object.fromEntries(fields));
   }
 
   protected toggleHomeAway(homeFixture: HomeFixture): void {
@@ -463,6 +475,7 @@ export class EditEventComponent extends ModalScreen<void> {
       notificationText: text,
     });
     if (isSaved === 'settings') return this.settings();
+    this.unsaved.set(!isSaved);
     if (isSaved) await this.close();
   }
 

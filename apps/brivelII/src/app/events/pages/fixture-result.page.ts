@@ -1,5 +1,5 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -8,6 +8,7 @@ import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
 import type {
@@ -19,15 +20,21 @@ import type {
   ResultOverride,
 } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { NewEditStatComponent, type StatOutcome } from '../components/new-edit-stat.component';
 import { ResultOverrideComponent } from '../components/result-override.component';
+import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { byMinute } from '../data/match-statistics';
-
-/** What the modal changes of a match. */
-export type FixtureResult = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture' | 'statistics'>;
+import {
+  isSame,
+  type MatchResult,
+  noEdits,
+  type ResultEdits,
+  resultOf,
+  withResult,
+} from '../data/match-result';
 
 type Side = 'homeScore' | 'awayScore';
 
@@ -45,8 +52,9 @@ type Side = 'homeScore' | 'awayScore';
   templateUrl: './fixture-result.page.html',
   styleUrl: './fixture-result.page.css',
 })
-export class FixtureResultComponent extends ModalScreen<FixtureResult> {
+export class FixtureResultComponent extends ModalScreen<MatchResult> {
   private readonly alerts = inject(AlertsService);
+  private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly texts = inject(GeneralUtilsService);
   private readonly scores = inject(SimpleScoreService);
@@ -58,13 +66,36 @@ export class FixtureResultComponent extends ModalScreen<FixtureResult> {
   readonly addsStat = input<boolean>();
   /** Begins with this one. */
   readonly firstStat = input<MatchStatistic>();
+  readonly save = input<(result: MatchResult) => Promise<boolean>>();
+  /** The last try to save failed. */
+  protected readonly unsaved = signal(false);
 
-  protected readonly draft = linkedSignal(() => structuredClone(this.event()));
-  protected readonly scoreChange = signal(false);
-  /** The entry in the form, and its place in the list; a new one has none. */
+  private readonly stored = toSignal(
+    toObservable(this.event).pipe(switchMap(({ eventFixtureId }) => this.events.getEvent(eventFixtureId))),
+  );
+  /** As everybody has it; within a form, as that has it. */
+  private readonly known = computed(() => (this.save() && this.stored()) || this.event());
+  private readonly edits = signal(noEdits);
+  protected readonly draft = computed(() => withResult(this.known(), this.edits()));
+  protected readonly scoreChange = computed(() => this.edits() !== noEdits);
+  /** Somebody else wrote down another score since the person began. */
+  protected readonly otherScore = computed(() => {
+    const [now, { fields }] = [this.known(), this.edits()];
+    const isOther = (side: Side) => {
+      const before = scoreText(this.event()[side]);
+      return (
+        side in fields && scoreText(now[side]) !== before && scoreText(now[side]) !== scoreText(fields[side])
+      );
+    };
+    const isScored = !this.isCricket() && hasScore(now);
+    return isScored && (isOther('homeScore') || isOther('awayScore'))
+      ? `${scoreText(now.homeScore)} – ${scoreText(now.awayScore)}`
+      : '';
+  });
+  /** The entry in the form. */
   protected readonly unSavedStatistic = linkedSignal(() => {
-    const [first, statistics = []] = [this.firstStat(), this.event().statistics];
-    if (first) return { stat: first, place: statistics.indexOf(first) };
+    const stat = this.firstStat();
+    if (stat) return { stat, isNew: false };
     return this.addsStat() ? blank() : undefined;
   });
 
@@ -88,6 +119,10 @@ export class FixtureResultComponent extends ModalScreen<FixtureResult> {
 
   constructor() {
     super();
+    // A save whose answer got lost was done all the same.
+    effect(() => {
+      if (this.unsaved() && isSame(resultOf(this.known()), resultOf(this.draft()))) void this.close();
+    });
   }
 
   protected goals(side: Side): number {
@@ -124,26 +159,48 @@ export class FixtureResultComponent extends ModalScreen<FixtureResult> {
   }
 
   protected editStat(stat: MatchStatistic): void {
-    this.unSavedStatistic.set({ stat, place: this.draft().statistics?.indexOf(stat) ?? -1 });
+    this.unSavedStatistic.set({ stat, isNew: false });
   }
 
   protected statsDone(outcome: StatOutcome): void {
-    const place = this.unSavedStatistic()?.place ?? -1;
+    const open = this.unSavedStatistic();
     this.unSavedStatistic.set(undefined);
-    if (!outcome) return;
-    const others = (this.draft().statistics ?? []).filter((_, index) => index !== place);
-    this.change({ statistics: byMinute(outcome === 'delete' ? others : [...others, outcome]) });
+    if (!outcome || !open) return;
+    this.edits.update(({ fields, added, removed }) => {
+      // What was added here only needs to be taken back here.
+      const isOwn = added.includes(open.stat);
+      return {
+        fields,
+        added: [...added.filter((stat) => stat !== open.stat), ...(outcome === 'delete' ? [] : [outcome])],
+        removed: open.isNew || isOwn ? removed : [...removed, open.stat],
+      };
+    });
   }
 
-  protected async done(): Promise<void> {
+  protected readonly done = new Task(async () => {
     if (this.draft().homeFixture === 'Unknown') await this.askForSide();
-    const { homeScore, awayScore, homeFixture, statistics } = this.draft();
-    await this.close({ homeScore, awayScore, homeFixture, statistics });
+    const result = resultOf(this.draft());
+    const isDone = (await this.save()?.(result)) ?? true;
+    this.unsaved.set(!isDone);
+    if (isDone) await this.close(result);
+  });
+
+  /** Only who tried to save is asked: else there was little to lose. */
+  protected override async mayLeave(): Promise<boolean> {
+    if (!this.unsaved()) return true;
+    return this.alerts.confirm(
+      'events.editEvent.unsavedChanges',
+      'events.editEvent.areYouSure',
+      'events.newEvent.multipleFixtures.yes',
+    );
   }
 
-  private change(fields: Partial<EventFixture>): void {
-    this.draft.update((draft) => ({ ...draft, ...fields }));
-    this.scoreChange.set(true);
+  protected async leave(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
+  private change(fields: ResultEdits['fields']): void {
+    this.edits.update((edits) => ({ ...edits, fields: { ...edits.fields, ...fields } }));
   }
 
   private async askForSide(): Promise<void> {
@@ -163,4 +220,4 @@ export class FixtureResultComponent extends ModalScreen<FixtureResult> {
   }
 }
 
-const blank = () => ({ stat: { time: '' } as MatchStatistic, place: -1 });
+const blank = () => ({ stat: { time: '' } as MatchStatistic, isNew: true });

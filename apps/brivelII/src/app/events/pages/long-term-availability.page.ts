@@ -5,6 +5,7 @@ import {
   ElementRef,
   inject,
   input,
+  resource,
   signal,
   untracked,
   viewChild,
@@ -12,6 +13,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -44,6 +46,7 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
   private readonly people = inject(ContactUtilsService);
   private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
+  private readonly requirements = inject(TeamRequirementsService);
   private readonly contacts = toSignal(inject(AddressBookService).viewAddressBook);
 
   readonly contactLabels = input.required<ContactLabel[]>();
@@ -109,6 +112,29 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
   });
   protected readonly showGoToSeasonStart = computed(() => this.range().hasEarlier);
   protected readonly showGoToSeasonEnd = computed(() => this.range().hasLater);
+  /** For who picks the team: whether the members have paid what it requires. */
+  private readonly required = resource({
+    params: () =>
+      this.callBack() && !this.loading()
+        ? this.teamMembers()
+            .map(({ contact }) => contact.userAccountId)
+            .join() || undefined
+        : undefined,
+    loader: () =>
+      this.requirements.find(
+        this.contactLabels().map(({ contactLabelId }) => contactLabelId),
+        untracked(this.teamMembers).map(({ contact }) => contact),
+      ),
+  });
+  protected readonly portraits = computed(() => {
+    const known = this.required.hasValue() ? this.required.value().members : undefined;
+    return new Map(
+      this.teamMembers().map(({ contact }) => {
+        const { checkedMembership, products } = known?.get(contact.userAccountId) ?? {};
+        return [contact.userAccountId, { contact: { ...contact, checkedMembership }, products }];
+      }),
+    );
+  });
   private readonly column = viewChild<ElementRef<HTMLElement>>('column');
 
   protected readonly confirming = new Task(async () => {

@@ -60,6 +60,7 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
+import type { MatchResult } from '../data/match-result';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
 import { PlayCricketService } from '../data/play-cricket.service';
@@ -396,8 +397,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   protected async editResult(event: EventFixture): Promise<void> {
-    const result = await this.modals.open(fixtureResult, { event }, panel);
-    if (result) await this.actions.saveResult(event, result);
+    const save = (result: MatchResult) => this.actions.saveResult(event, result);
+    await this.modals.open(fixtureResult, { event, save }, panel);
   }
 
   protected async editCancelledMessage(event: EventFixture): Promise<void> {

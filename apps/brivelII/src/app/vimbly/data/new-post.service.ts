@@ -190,6 +190,8 @@ export class NewPostService {
         mediaSettings: mediaSettings({ videoStart: 0, duration: 10 }),
         durationMin: 2,
         durationMax: 10,
+        // Before a match or after it, a player can walk into the picture.
+        ...(!isBehind && type !== 'drillReel' && { showWalkonOption: true }),
       },
     };
   }

@@ -1,0 +1,100 @@
+import { eventsOf } from '../../apps/server/src/events/state';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+// Two people's apps start.
+test.slow();
+
+const HOUR = 3_600_000;
+
+/** Moves the next event of the Under 12 Otters to today, so many hours from now. */
+function bringToday(server: { world: Parameters<typeof eventsOf>[0] }, eventType: string, hours: number) {
+  const events = eventsOf(server.world)('saltmarsh');
+  const event = [...events.values()].find(
+    (one) =>
+      one.eventType === eventType &&
+      one.contactLabelIds.includes(8) &&
+      one.startDate > Date.now() &&
+      one.cancelledDate === -1,
+  );
+  if (!event) throw new Error('Nothing is planned');
+  const matchTime = Date.now() + hours * HOUR;
+  events.set(event.eventFixtureId, {
+    ...event,
+    startDate: matchTime - HOUR,
+    matchTime,
+    meetTime: -1,
+    endDate: -1,
+  });
+  return event.eventFixtureId;
+}
+
+test('two people at the gate mark who comes, and see each other’s marks', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const id = bringToday(server, 'Training', 0.2);
+  const colleague = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
+  await Promise.all([page, colleague].map((one) => one.goto(`/app/events/register/${id}`)));
+  const rows = (one: typeof page) => one.locator('app-attendance-register').getByRole('checkbox');
+  await rows(page).first().click();
+  await rows(colleague).nth(1).click();
+  for (const one of [page, colleague]) {
+    await expect(rows(one).first()).toBeChecked();
+    await expect(rows(one).nth(1)).toBeChecked();
+  }
+});
+
+test('the coach changes the team after the deadline, and the parent sees it', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const id = bringToday(server, 'Fixture', 1);
+  const coach = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
+  const parent = await pageOf('Noor Haddad', 'saltmarsh');
+  await page.close();
+  await Promise.all([coach.goto(`/app/events/details/${id}`), parent.goto(`/app/events/open/${id}`)]);
+  const status = parent.locator('app-open-event').getByRole('button', { name: 'In the team' });
+  await expect(status).toBeVisible();
+  await coach.locator('ion-segment-button', { hasText: 'Team sheet' }).click();
+  await coach.getByRole('button', { name: /Sami Haddad/ }).click();
+  await coach.getByRole('button', { name: 'Remove from the team' }).click();
+  await coach.getByRole('button', { name: 'Yes', exact: true }).click();
+  // Others hear of a series of changes 5 seconds after the last one.
+  await expect(status).toBeHidden({ timeout: 30_000 });
+});
+
+test('a score that is entered while the connection drops stays in the form, and is saved with the next tap', async ({
+  page,
+  server,
+  announced,
+  context,
+}) => {
+  announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
+  const id = bringToday(server, 'Fixture', -2);
+  await page.goto(`/app/events/open/${id}`);
+  await page
+    .getByRole('button', { name: /result/i })
+    .first()
+    .click();
+  const form = page.locator('app-fixture-result');
+  await form
+    .getByRole('button', { name: /one more/ })
+    .first()
+    .click();
+  await context.setOffline(true);
+  server.cut();
+  await form.getByRole('button', { name: 'Save result' }).click();
+  await expect(form.getByText('Not saved yet.')).toBeVisible({ timeout: 40_000 });
+  await context.setOffline(false);
+  await form.getByRole('button', { name: 'Save result' }).click();
+  await expect(form).toBeHidden();
+  await expect(
+    page
+      .locator('app-open-event')
+      .getByText(/\d – \d/)
+      .first(),
+  ).toBeVisible();
+});
