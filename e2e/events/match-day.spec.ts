@@ -38,11 +38,16 @@ test('two people at the gate mark who comes, and see each other’s marks', asyn
   const colleague = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
   await Promise.all([page, colleague].map((one) => one.goto(`/app/events/register/${id}`)));
   const rows = (one: typeof page) => one.locator('app-attendance-register').getByRole('checkbox');
-  await rows(page).first().click();
-  await rows(colleague).nth(1).click();
+  // Some were marked before.
+  const missing = page.locator('app-attendance-register').getByRole('checkbox', { checked: false });
+  const names = [
+    await missing.first().locator('strong').innerText(),
+    await missing.last().locator('strong').innerText(),
+  ];
+  await rows(page).filter({ hasText: names[0] }).click();
+  await rows(colleague).filter({ hasText: names[1] }).click();
   for (const one of [page, colleague]) {
-    await expect(rows(one).first()).toBeChecked();
-    await expect(rows(one).nth(1)).toBeChecked();
+    for (const name of names) await expect(rows(one).filter({ hasText: name })).toBeChecked();
   }
 });
 
