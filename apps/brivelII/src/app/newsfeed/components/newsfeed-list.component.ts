@@ -29,7 +29,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { newPost, postDetail } from '../newsfeed.screens';
-import { isMembersPost } from '../data/newsfeed-posts';
+import { besideComments, isMembersPost } from '../data/newsfeed-posts';
 import { NewsfeedService } from '../data/newsfeed.service';
 import { NewsfeedCardComponent } from './newsfeed-card.component';
 import { PostViewComponent } from './post-view.component';
@@ -170,7 +170,7 @@ export class NewsfeedListComponent {
       currentClub: this.currentClub(),
       commentsFocused,
     };
-    await this.modals.open(postDetail, inputs, this.isMobile ? panel : {});
+    await this.modals.open(postDetail, inputs, this.isMobile ? panel : besideComments(cardData));
   }
 
   protected async recordReaction(reaction: {

@@ -9,6 +9,15 @@ export const isSocial = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
 /** A member wrote it, and the server knows it by its id. */
 export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocial(post);
 
+/** How a post opens on a wide window: its pictures beside what is said about it, or a text above that. */
+export function besideComments({ postItems, eventFixtureId }: NewsfeedPost): { cssClass: string } {
+  const hasMedia = postItems.some(
+    ({ sketchData, customPracticeId, clubMedia, clubMediaId, remoteImage }) =>
+      sketchData ?? clubMedia ?? (exists(customPracticeId) || exists(clubMediaId) || !!remoteImage),
+  );
+  return { cssClass: `newsfeedCommentsMod${hasMedia || exists(eventFixtureId) ? '' : ' noAttachments'}` };
+}
+
 /** A collection of photos has a text of its own, else it is that of its first item. */
 export const textOf = ({ mainMessage, multiPostCaption, postItems }: NewsfeedPost): string =>
   mainMessage || multiPostCaption || postItems[0]?.caption || '';

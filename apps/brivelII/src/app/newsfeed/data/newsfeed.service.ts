@@ -7,6 +7,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type { NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -15,7 +16,7 @@ import { filter, firstValueFrom, map } from 'rxjs';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { postDetail, reportPost } from '../newsfeed.screens';
 import { type Change, changeComment, withAnswer } from './comments';
-import { exists, isMembersPost } from './newsfeed-posts';
+import { besideComments, exists, isMembersPost } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
 
 export type { Author, FeedView } from './newsfeed-sync';
@@ -48,6 +49,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalController);
+  private readonly resolution = inject(ResolutionService);
   private readonly screens = inject(ModalService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
@@ -191,7 +193,8 @@ export class NewsfeedService extends NewsfeedSync {
     if (!cardData) return this.toasts.presentToast('home.newsfeed.gone');
     const userFromMap = this.book.getContactSync(cardData.userAccountId);
     const currentClub = this.clubs.getCurrentClub();
-    await this.screens.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, panel);
+    const look = this.resolution.isMobileResolution ? panel : besideComments(cardData);
+    await this.screens.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, look);
   }
 
   private async lookFor(find: () => NewsfeedPost | undefined): Promise<void> {

@@ -1,5 +1,14 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { afterNextRender, Component, computed, inject, input, signal, viewChild } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -14,7 +23,6 @@ import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Discussion, NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { CommentListComponent } from '../components/comment-list.component';
@@ -81,7 +89,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
   readonly discussionsFirst = input<boolean>();
 
   private readonly writes = inject(WaitingWritesService);
-  private readonly content = viewChild(IonContent);
+  private readonly section = viewChild<ElementRef<HTMLElement>>('comments');
   protected readonly box = viewChild(CommentInputBoxComponent);
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
@@ -195,7 +203,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     if (answer) {
       this.said.set(withAnswer(this.post(), answer, about));
       // A comment on one of many pictures stands with it, further up.
-      if (postItemId < 1 && !answered) setTimeout(() => void this.content()?.scrollToBottom(300));
+      if (postItemId < 1 && !answered) setTimeout(() => this.showLast());
       return;
     }
     // It can be sent once more.
@@ -212,6 +220,11 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
   protected namesIn({ discussionId }: Discussion): string {
     const found = this.discussions().find(({ discussion }) => discussion.discussionId === discussionId);
     return this.namesOf(found?.people ?? []);
+  }
+
+  private showLast(): void {
+    const rows = this.section()?.nativeElement.querySelectorAll('.comment');
+    rows?.item(rows.length - 1)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
   }
 
   protected userTagged({ members, rest }: { members: Contact[]; rest: string }): void {

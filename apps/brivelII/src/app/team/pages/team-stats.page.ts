@@ -48,7 +48,7 @@ import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
     </ion-content>
   `,
   styles: `
-    ion-content {
+    :host {
       --column: 1100px;
     }
   `,

@@ -260,7 +260,9 @@ export class TeamPage extends ModalScreen<void> {
 
   protected async openStats(contactLabel: ContactLabel): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club() };
-    if (!(await this.stackPages.push(teamStats, inputs))) await this.modals.open(teamStats, inputs);
+    if (!(await this.stackPages.push(teamStats, inputs))) {
+      await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
+    }
   }
 
   protected async openAttendanceReport(contactLabel: ContactLabel): Promise<void> {
