@@ -12,6 +12,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -106,6 +107,7 @@ const SENT_SHOWS = 2000;
   styleUrl: './forward-message.page.css',
 })
 export class ForwardMessagePage extends ModalScreen<Chosen> {
+  private readonly addContacts = inject(AddContactService);
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly chats = inject(ChatService);
@@ -157,6 +159,8 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   protected readonly typed = signal('');
   private readonly searchTerm = computed(() => wordsOf(this.typed()));
+  /** Who begins a club alone has nobody to charge yet. */
+  protected readonly canInvite = computed(() => !!this.productTypeId() && this.rights.rights().clubAdmin);
   protected readonly showSearch = computed(() => this.searchTerm().length > 0);
 
   private readonly currentFilters = signal<readonly RecipientFilter[]>(
@@ -195,6 +199,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       administrator: this.canAdvanceSearch(),
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
     }).filter(({ address }) => address?.inactive === -1);
+    // Nobody writes to themselves, but who runs a club often plays there, too.
+    const self = this.productTypeId()
+      ? this.book()?.find((one) => one.userAccountId === user.userAccountId)
+      : undefined;
+    if (self?.addressLabels.some(isLive)) near.push(self);
     const known = new Set(near.map(({ userAccountId }) => userAccountId));
     const others = (this.section.value() ?? []).filter(({ userAccountId }) => !known.has(userAccountId));
     return this.utils.sortContacts([...near, ...others]);
@@ -305,6 +314,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly byKey = (_: number, { key }: Row) => key;
   protected readonly chatOf = (chat: Conversation) => chatRecipient(chat, this.user().userAccountId);
   protected readonly personOf = (contact: Contact) => personRecipient(contact);
+
+  protected async invite(): Promise<void> {
+    await this.addContacts.showOptions(undefined, () => undefined);
+  }
 
   protected isChecked(person: Contact): boolean {
     return this.chosen().has(`person ${person.userAccountId}`) || this.isCovered(person);

@@ -8,6 +8,12 @@ import type { CardOutcome } from './data/card-provider.service';
 
 // What other areas may open here.
 
+/** What a card is for, when it pays at once: "£45.00" for "Junior membership". */
+export interface Paying {
+  amount: string;
+  what: string;
+}
+
 /**
  * Takes a card's details. `save` brings them to the provider and answers with why it doesn't take the card, or with
  * nothing. Closes with true once it is saved, with false when nobody can tell.
@@ -15,6 +21,7 @@ import type { CardOutcome } from './data/card-provider.service';
 export const cardEntry: Modal<
   {
     billing: CardBillingDetails;
+    paying?: Paying;
     save: (card: CardDetails, billing: CardBillingDetails) => Promise<string | undefined>;
   },
   boolean

@@ -83,7 +83,7 @@ export const donationFine: Modal<FreeAmountInputs, FreeAmountResult> = () =>
   import('./pages/donation-fine.page').then((m) => m.DonationFineModalComponent);
 
 /** Says why something can't be done, and what can. Open it with `QuickLinksService.noAccess`. */
-export const sorryPage: Modal<{ refused: Refused }, void> = () =>
+export const sorryPage: Modal<{ refused: Refused }, 'product'> = () =>
   import('./pages/sorry.page').then((m) => m.SorryPageComponent);
 
 /** What became of the invoices of an event. On a stack of pages it goes back there. */

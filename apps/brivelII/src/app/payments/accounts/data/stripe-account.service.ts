@@ -21,12 +21,14 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { CardProviderService } from '../../checkout/data/card-provider.service';
+import type { Paying } from '../../checkout/checkout.screens';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { deferredPayments } from '../accounts.screens';
 import { CurrencyUtilsService } from './currency-utils.service';
 import { availabilityIn, type PaymentAvailability } from './payment-availability';
+import { invoiceName } from './statements';
 
 /** The countries of Great Britain have a code together. */
 const british = ['England', 'Wales', 'Scotland'];
@@ -60,20 +62,23 @@ export class StripeAccountService {
   /** By club and country. */
   private readonly stripeGoCardlessAnswers = new Map<string, PaymentAvailability>();
 
-  /** Lets the person add a card that pays from then on. Nothing when they turned back, or it was not taken. */
-  addNewStripeAccount(): Promise<StripeCustomer | undefined> {
-    return this.STRIPE_MK_II ? this.openScaModal() : this.openCheckoutModal();
+  /**
+   * Lets the person add a card that pays from then on, and at once what it is for. Nothing when they turned back, or it
+   * was not taken.
+   */
+  addNewStripeAccount(paying?: Paying): Promise<StripeCustomer | undefined> {
+    return this.STRIPE_MK_II ? this.openScaModal(paying) : this.openCheckoutModal(paying);
   }
 
   /** The receipts need an address. */
-  async openScaModal(): Promise<StripeCustomer | undefined> {
-    return this.user.email || (await this.askEmail()) ? this.getCardMkii() : undefined;
+  async openScaModal(paying?: Paying): Promise<StripeCustomer | undefined> {
+    return this.user.email || (await this.askEmail()) ? this.getCardMkii(paying) : undefined;
   }
 
-  async getCardMkii(): Promise<StripeCustomer | undefined> {
+  async getCardMkii(paying?: Paying): Promise<StripeCustomer | undefined> {
     const intent = await told(this.toasts, this.cards.createSetupIntent());
     if (!intent) return undefined;
-    const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing());
+    const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing(), paying);
     if (saved === 'canceled') return undefined;
     if (!saved) {
       await this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
@@ -84,9 +89,9 @@ export class StripeAccountService {
   }
 
   /** The older way, by a token. */
-  async openCheckoutModal(): Promise<StripeCustomer | undefined> {
+  async openCheckoutModal(paying?: Paying): Promise<StripeCustomer | undefined> {
     const { publishableKey, livemode } = this.stripeKeys.getKeys();
-    const token = await this.provider.createToken(publishableKey, this.billing());
+    const token = await this.provider.createToken(publishableKey, this.billing(), paying);
     if (!token) return undefined;
     const { card } = token;
     const request = this.wss.request('registerCustomerDetails', {
@@ -267,9 +272,10 @@ export class StripeAccountService {
   /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */
   private async agrees(invoices: Invoice[], cards: StripeCard[]): Promise<boolean> {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    if (!card) return !!(await this.addNewStripeAccount());
     const { currency } = this.session.clubService.getCurrentClub();
     const amount = this.money.format(sumOf(invoices.map((invoice) => invoice.amount)), currency);
+    const paying = { amount, what: [...new Set(invoices.map(invoiceName))].join(', ') };
+    if (!card) return !!(await this.addNewStripeAccount(paying));
     const pay = this.language.text('payments.stripeService.pay', { amount });
     const alert = await this.alerts.create({
       header: pay,
@@ -284,7 +290,7 @@ export class StripeAccountService {
     });
     await alert.present();
     const { role } = await alert.onDidDismiss();
-    return role === 'pay' || (role === 'another' && !!(await this.addNewStripeAccount()));
+    return role === 'pay' || (role === 'another' && !!(await this.addNewStripeAccount(paying)));
   }
 
   /** Says how a payment went, and what was put off. */

@@ -10,7 +10,7 @@ import type {
 } from '@common/card-provider';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
-import { bankCheck, cardEntry } from '../checkout.screens';
+import { bankCheck, cardEntry, type Paying } from '../checkout.screens';
 
 /** How something with a card ended. Nobody can tell yet of what is `unknown`: ask again, don't do it again. */
 export interface CardOutcome {
@@ -26,13 +26,18 @@ export class CardProviderService {
   private readonly modals = inject(ModalService);
 
   /** Asks for a card, and saves it there. */
-  async saveCard(key: string, clientSecret: string, owner: CardBillingDetails): Promise<CardOutcome> {
+  async saveCard(
+    key: string,
+    clientSecret: string,
+    owner: CardBillingDetails,
+    paying?: Paying,
+  ): Promise<CardOutcome> {
     const save = async (card: CardDetails, billing: CardBillingDetails) => {
       const { status, error } = await this.confirm({ key, clientSecret, billing, card });
       if (status === 'unknown') throw new Error('The provider did not answer');
       return status === 'completed' ? undefined : (error ?? 'cardEntry.notTaken');
     };
-    const saved = await this.modals.open(cardEntry, { billing: owner, save });
+    const saved = await this.modals.open(cardEntry, { billing: owner, paying, save });
     return { status: saved === undefined ? 'canceled' : saved ? 'completed' : 'unknown' };
   }
 
@@ -51,7 +56,11 @@ export class CardProviderService {
   }
 
   /** Asks for a card, and gets a token that stands for it. Nothing when the person turned back. */
-  async createToken(key: string, billing: CardBillingDetails): Promise<CardToken | undefined> {
+  async createToken(
+    key: string,
+    billing: CardBillingDetails,
+    paying?: Paying,
+  ): Promise<CardToken | undefined> {
     let token: CardToken | undefined;
     const save = async (card: CardDetails) => {
       const answer = await this.ask<CardToken | { error: string }>('tokens', { key, card });
@@ -59,7 +68,7 @@ export class CardProviderService {
       token = answer;
       return undefined;
     };
-    return (await this.modals.open(cardEntry, { billing, save })) ? token : undefined;
+    return (await this.modals.open(cardEntry, { billing, paying, save })) ? token : undefined;
   }
 
   private async confirm(intent: IntentRequest): Promise<CardOutcome> {

@@ -17,6 +17,7 @@ import {
   type StripeCustomer,
 } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { Paying } from '../checkout.screens';
 import { type CardOutcome, CardProviderService } from './card-provider.service';
 import { StripeService } from './stripe.service';
 
@@ -49,9 +50,10 @@ export class StripeMkIIService {
   async createPaymentFlow(
     clientSecret: string,
     billing: CardBillingDetails,
+    paying?: Paying,
   ): Promise<'saved' | 'canceled' | false> {
     const { publishableKey } = this.stripeKeys.getKeys();
-    const { status } = await this.provider.saveCard(publishableKey, clientSecret, billing);
+    const { status } = await this.provider.saveCard(publishableKey, clientSecret, billing, paying);
     if (status === 'unknown') return (await this.retrieveSetupIntent(clientSecret, 'saved')) ?? false;
     return status === 'completed' ? 'saved' : status === 'canceled' && status;
   }

@@ -6,6 +6,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { CardBillingDetails, CardDetails } from '@common/card-provider';
 import { TranslatePipe } from '@ngx-translate/core';
+import type { Paying } from '../checkout.screens';
 import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-details';
 
 /** Takes the details of a card. They go to the provider and are kept nowhere here. */
@@ -17,6 +18,7 @@ import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-d
 })
 export class CardEntryPage extends ModalScreen<boolean> {
   readonly billing = input.required<CardBillingDetails>();
+  readonly paying = input<Paying>();
   readonly save =
     input.required<(card: CardDetails, billing: CardBillingDetails) => Promise<string | undefined>>();
 

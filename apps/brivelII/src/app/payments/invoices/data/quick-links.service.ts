@@ -10,6 +10,7 @@ import { isCurrent } from '@common/members';
 import type { ProductType } from '@common/product-type';
 import type { IonNav } from '@ionic/angular/ion-nav';
 import { distinctUntilChanged, map, type Observable } from 'rxjs';
+import { productEditor } from '../../products/products.screens';
 import { eventSelector, paymentRequest, sorryPage, teamChooser } from '../invoices.screens';
 import type { EventPurpose, FeeKind } from './quick-entries';
 import { type Refusal, refusal } from './refusals';
@@ -53,9 +54,11 @@ export class QuickLinksService {
     await stack.push(await teamChooser(), { userTeams, purpose, showSearch: true });
   }
 
-  /** Explains why that isn't possible, with a way forward. */
-  async noAccess(kind: Refusal, title = ''): Promise<void> {
+  /** Explains why that isn't possible, with a way forward. True once what was missing has been made. */
+  async noAccess(kind: Refusal, title = ''): Promise<boolean> {
     const isAdministrator = this.administrators.isVoucherAdmin(this.account.getCurrentUser());
-    await this.modals.open(sorryPage, { refused: refusal(kind, title, isAdministrator) }, sheet);
+    const refused = refusal(kind, title, isAdministrator);
+    if ((await this.modals.open(sorryPage, { refused }, sheet)) !== 'product') return false;
+    return !!(await this.modals.open(productEditor, { productInput: refused.product }, panel));
   }
 }

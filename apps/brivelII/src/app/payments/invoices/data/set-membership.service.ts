@@ -174,7 +174,7 @@ export class SetMembershipService {
     const productTypeName = this.language.text(`payments.memberships.${isPass ? 'pass' : 'membership'}`);
     const text = (key: string, values: object) =>
       this.language.text(`payments.memberships.${key}`, {
-        ...{ productTitle: option.title, productTypeName },
+        ...{ productTitle: option.title, productTypeName, price: this.price(option) },
         ...values,
       });
     // The names are emphasised, so they are put in after the rest was escaped.
@@ -199,8 +199,12 @@ export class SetMembershipService {
   private instalments(option: MembershipOption): string {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
     if (count < 2) return '';
-    const total = this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
+    const total = this.price(option);
     return ` ${this.language.text('payments.memberships.plan', { total, count, period, unit })}`;
+  }
+
+  private price(option: MembershipOption): string {
+    return this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
   }
 
   private async tell(header: string | undefined, message: string): Promise<void> {

@@ -52,6 +52,9 @@ interface BasketLine extends BasketEntry, Chosen {
       justify-content: space-between;
       padding-block-end: var(--space-2);
     }
+    #undecided {
+      padding-block-end: var(--space-2);
+    }
     .total strong {
       font: var(--kit-page);
     }

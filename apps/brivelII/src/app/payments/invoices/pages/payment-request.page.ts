@@ -124,7 +124,9 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     const refused = refusalOf(entry, wish, kinds, { isManager, isAdministrator: this.isAdministrator() });
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.name`);
-      return this.links.noAccess(refused, name);
+      // What is there now can be charged for.
+      if ((await this.links.noAccess(refused, name)) && wish === 'charge') await this.charge(entry);
+      return;
     }
     if (wish === 'review') {
       await this.close();

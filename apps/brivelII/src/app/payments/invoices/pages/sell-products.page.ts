@@ -86,7 +86,7 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
 
   protected async createNew(): Promise<void> {
     if (!this.rights().keepsMoney) {
-      return this.links.noAccess('manager-create');
+      return void (await this.links.noAccess('manager-create'));
     }
     await this.modals.open(productEditor, { productInput: this.kind() }, panel);
     this.shelf.reload();

@@ -2,10 +2,9 @@ import { Component, computed, inject, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen } from '@app/shared/modal.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { productEditor } from '../../products/products.screens';
 import type { Refused } from '../data/refusals';
 
 /** Why something with the club's money isn't possible, and who or what can help. */
@@ -18,12 +17,13 @@ import type { Refused } from '../data/refusals';
       <ion-icon name="pricetag-outline" aria-hidden="true" />
       <h2>{{ 'sorry.' + reason() + '.title' | translate }}</h2>
       <p>{{ 'sorry.' + reason() + '.text' | translate }}</p>
-      @if (refused().product && canCreate) {
-        <ion-button (click)="createProduct()">{{
+      @if (refused().product) {
+        <ion-button (click)="close('product')">{{
           'sorry.create.' + refused().product | translate
         }}</ion-button>
-      } @else if (!refused().product) {
+      } @else {
         <ion-button (click)="messageAdmin()">{{ 'sorry.requestAccess' | translate }}</ion-button>
+        <ion-button fill="outline" (click)="create()">{{ 'sorry.createClub' | translate }}</ion-button>
       }
     </div>
   `,
@@ -44,13 +44,11 @@ import type { Refused } from '../data/refusals';
     }
   `,
 })
-export class SorryPageComponent extends ModalScreen<void> {
-  private readonly modals = inject(ModalService);
+export class SorryPageComponent extends ModalScreen<'product'> {
   private readonly navigation = inject(NavController);
 
   readonly refused = input.required<Refused>();
 
-  protected readonly canCreate = !!productEditor;
   /** For administrators the product is missing, for all others the right to it. */
   protected readonly reason = computed(() => {
     const { kind, product } = this.refused();
@@ -61,10 +59,10 @@ export class SorryPageComponent extends ModalScreen<void> {
     super();
   }
 
-  protected async createProduct(): Promise<void> {
-    const { product } = this.refused();
+  /** They may try it all in a club of their own. */
+  protected async create(): Promise<void> {
     await this.close();
-    if (productEditor) await this.modals.open(productEditor, { productInput: product }, panel);
+    await this.navigation.navigateForward('/welcome/create');
   }
 
   protected async messageAdmin(): Promise<void> {
