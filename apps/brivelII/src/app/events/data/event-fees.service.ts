@@ -117,6 +117,8 @@ export class EventFeesService {
         this.loadSeasons(),
       ]),
     );
+    // What could not be read is not missing, and the person was told.
+    if (!current) return undefined;
     const products = once([...own, ...current]).filter(({ stripeProductTypeId }) =>
       kinds.includes(stripeProductTypeId),
     );
@@ -371,7 +373,7 @@ export class EventFeesService {
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
     if (linked.length || !isMatch) return linked.slice(0, 1);
     const products = await this.cps.getCurrentClubSeasonProducts();
-    const fees = productsFor(products, ProductType.MatchFee, event);
+    const fees = productsFor(products || [], ProductType.MatchFee, event);
     if (fees.length < 2) return fees;
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
     return fees.filter(({ stripeProductId }) => chosen?.stripeProductIds.includes(stripeProductId));

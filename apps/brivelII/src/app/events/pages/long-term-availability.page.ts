@@ -152,7 +152,7 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
   }
 
   private async start(): Promise<void> {
-    this.season.set(await this.products.getCurrentClubSeason());
+    this.season.set((await this.products.getCurrentClubSeason()) || false);
     await this.getStats();
     if (this.selectMode()) this.startMultiSelect();
   }

@@ -34,7 +34,7 @@ export class ToolTipsComponent {
 
   /** The tools that the person has. */
   readonly tools = input.required<ReadonlySet<ToolName>>();
-  readonly currentSeason = input<Known<ClubSeason>>();
+  readonly currentSeason = input<Known<ClubSeason | null>>();
   readonly goTo = output<ToolName>();
 
   protected readonly tips = computed(() => tipsFor(this.tools()));

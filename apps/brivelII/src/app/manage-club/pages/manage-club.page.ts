@@ -105,7 +105,7 @@ export class ManageClubPage {
   protected readonly tools = computed<ReadonlySet<ToolName>>(
     () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
   );
-  protected readonly currentSeason = signal<Known<ClubSeason>>(undefined);
+  protected readonly currentSeason = signal<Known<ClubSeason | null>>(undefined);
   private readonly marks = toSignal(inject(UserMarksService).marks);
   private readonly isNew = (name: string) =>
     !!this.marks() && !this.marks()?.actions.some((action) => action.name === name);

@@ -147,7 +147,7 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
 
   private sorted(isAvailable: boolean): Product[] {
     const { autoPayLimit } = this.settings();
-    return (this.products.value() ?? []).filter(
+    return (this.products.value() || []).filter(
       (product) =>
         product.deletedTimestamp === -1 &&
         canBeTakenMonthly(product, this.selectedPaymentAccount(), autoPayLimit) === isAvailable,

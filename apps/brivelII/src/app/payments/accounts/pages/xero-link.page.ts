@@ -45,7 +45,7 @@ export class XeroLinkPage {
   /** Chosen here, and not saved yet. */
   protected readonly codes = signal<ReadonlyMap<number, string>>(new Map());
   protected readonly noAccountCodeProducts = computed(() =>
-    (this.link()?.products ?? []).filter(
+    (this.link()?.products || []).filter(
       ({ accountCode, deletedTimestamp }) => !accountCode && deletedTimestamp === -1,
     ),
   );

@@ -182,7 +182,9 @@ export class ContactPaymentsComponent {
   }
 
   private async assignFine(): Promise<void> {
-    const products = (await this.cps.getCurrentClubSeasonProducts()).filter(
+    const all = await this.cps.getCurrentClubSeasonProducts();
+    if (!all) return;
+    const products = all.filter(
       ({ stripeProductTypeId, deletedTimestamp }) =>
         stripeProductTypeId === ProductType.Fine && deletedTimestamp === -1,
     );

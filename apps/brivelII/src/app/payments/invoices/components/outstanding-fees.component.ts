@@ -3,30 +3,55 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { KnownComponent } from '@app/shared/components/known.component';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayBadgeComponent } from './auto-pay-badge.component';
 import { OutstandingFeesService } from '../data/outstanding-fees.service';
 
 /** How much the club is still owed this season, and the way to who owes it. */
 @Component({
   selector: 'app-outstanding-payments-card',
-  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe],
+  imports: [
+    ionic,
+    AutoPayBadgeComponent,
+    ClubCrestComponent,
+    DateTimePipe,
+    KnownComponent,
+    MoneyPipe,
+    TranslatePipe,
+  ],
   template: `
     <div class="card">
       <div class="head">
         <h2>{{ 'outstandingFees.title' | translate }}</h2>
+        @if (club().branding.showLogo ?? true) {
+          <app-club-crest [club]="club()" />
+        } @else {
+          <ion-icon name="shield-outline" aria-hidden="true" />
+        }
       </div>
       @if (summaryData(); as data) {
-        <p class="sum">
-          <strong>{{ data.due | money: data.currency : true }}</strong>
-          <span class="soft">{{ 'outstandingFees.out' | translate: { percent: out() } }}</span>
-        </p>
-        <ion-progress-bar [value]="data.totalProgress / 100" />
+        @if (data.due) {
+          <p class="sum">
+            <strong>{{ data.due | money: data.currency : true }}</strong>
+            <span class="soft">{{ 'outstandingFees.out' | translate: { percent: out() } }}</span>
+          </p>
+        } @else {
+          <p class="none">{{ 'outstandingFees.none' | translate }}</p>
+        }
+        @if (data.totalProgress) {
+          <ion-progress-bar [value]="data.totalProgress / 100" />
+        }
         @if (data.caughtByAutoPay) {
-          <p>
+          <p class="part">
+            <app-auto-pay-badge [currency]="data.currency" />
             {{ data.caughtByAutoPay | money: data.currency : true }}
             {{ 'outstandingFees.autoPay' | translate }}
           </p>
@@ -42,9 +67,11 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
           {{ data.currentSeason.startTimestamp | dateTime: 'toFormat' : 'd MMM, yy' }} ·
           {{ data.currentSeason.title }}
         </p>
-        <ion-button expand="block" fill="outline" (click)="view()">{{
-          'outstandingFees.view' | translate: { amount: (left() | money: data.currency : true) }
-        }}</ion-button>
+        @if (data.due) {
+          <ion-button expand="block" fill="outline" (click)="view()">{{
+            'outstandingFees.view' | translate: { amount: (left() | money: data.currency : true) }
+          }}</ion-button>
+        }
         <p class="soft updated">
           {{ 'outstandingFees.updated' | translate }}
           {{ data.lastbuildTime | dateTime: 'toFormat' : 'd MMM, yy @ HH:mm' }}
@@ -52,8 +79,12 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
             'outstandingFees.recalculate' | translate
           }}</ion-button>
         </p>
+      } @else if (summaryData() === null) {
+        <p>{{ 'outstandingFees.noSeason' | translate }}</p>
       } @else {
-        <ion-skeleton-text style="inline-size: 40%" /><ion-skeleton-text />
+        <app-known [of]="recalc.running() ? undefined : summaryData()" (again)="recalc.run()">
+          <ion-skeleton-text style="inline-size: 40%" /><ion-skeleton-text />
+        </app-known>
       }
     </div>
   `,
@@ -71,6 +102,21 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
     .sum strong {
       font: var(--kit-score);
     }
+    .none {
+      font: var(--kit-title);
+    }
+    .head :is(app-club-crest, ion-icon) {
+      inline-size: 32px;
+      block-size: 32px;
+    }
+    .part {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+    }
+    .updated ion-button {
+      margin-inline: calc(-1 * var(--space-3));
+    }
     .updated {
       display: flex;
       flex-wrap: wrap;
@@ -87,13 +133,14 @@ export class OutstandingFeesComponent implements OnInit {
   /** Asks at once; otherwise it shows what is known. */
   readonly doCalc = input(false, { transform: booleanAttribute });
 
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly summaryData = toSignal(this.fees.paymentDataObs);
   protected readonly out = computed(() => {
-    const { totalProgress = 0 } = this.summaryData() ?? {};
+    const { totalProgress = 0 } = this.summaryData() || {};
     return totalProgress > 0 ? Math.round(100 - totalProgress) : 0;
   });
   protected readonly left = computed(() => {
-    const { due = 0, caughtByAutoPay = 0, caughtByDeferred = 0 } = this.summaryData() ?? {};
+    const { due = 0, caughtByAutoPay = 0, caughtByDeferred = 0 } = this.summaryData() || {};
     return sumOf([due, -caughtByAutoPay, -caughtByDeferred]);
   });
   protected readonly recalc = new Task(() => this.fees.getPayments(true));

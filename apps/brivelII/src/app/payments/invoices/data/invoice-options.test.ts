@@ -36,7 +36,7 @@ async function treasurer(name = 'Bo Li') {
   const noor = device.world.personNamed('Noor Haddad');
   const cps = TestBed.inject(ClubProductsService);
   const buy = async (title: string): Promise<Invoice[]> => {
-    const product = (await cps.getCurrentClubSeasonProducts()).find((one) => one.title === title);
+    const product = ((await cps.getCurrentClubSeasonProducts()) || []).find((one) => one.title === title);
     const { userAccountId } = noor;
     const made = await TestBed.inject(ClubInvoicesService).createInvoices({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
@@ -78,7 +78,7 @@ it('tells which of several instalments were noted when one can’t be', async ()
 it('asks for less, and says nothing to the server when the rate stays', async () => {
   const { asked, buy, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
-  const products = await TestBed.inject(ClubProductsService).getCurrentClubSeasonProducts();
+  const products = (await TestBed.inject(ClubProductsService).getCurrentClubSeasonProducts()) || [];
   const base = options.getBaseProduct(invoice, products)!;
   expect(await options.setConcession(0, invoice, base)).toBeUndefined();
   expect(asked('transferInvoicesProduct')).toEqual([]);

@@ -36,7 +36,7 @@ export class MembershipsNeededService {
   async of(family: Contact[]): Promise<MembershipsNeeded | false> {
     const none = { people: [], hasMembership: false };
     const season = await this.cps.getLatestClubSeason();
-    if (!season) return none;
+    if (!season) return season === null && none;
     const { clubSeasonId } = season;
     const ids = family.map(({ userAccountId }) => userAccountId);
     const [checked, products, required, due] = await Promise.all([

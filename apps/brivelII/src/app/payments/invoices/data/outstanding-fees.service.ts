@@ -34,15 +34,21 @@ export class OutstandingFeesService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly settlement = inject(SettlementService);
 
-  /** Undefined until somebody asked, and again in another club. */
-  readonly paymentDataObs = this.clubs.hold<OutstandingFeesSummary>();
+  /**
+   * Of the current club. false after a failure before there was anything, null while the club has no season. What is
+   * known stays until there is something newer.
+   */
+  readonly paymentDataObs = this.clubs.hold<OutstandingFeesSummary | null | false>();
 
   /** Without `recalculate` what is known already will do. */
   async getPayments(recalculate = false): Promise<void> {
     if (this.paymentDataObs.value && !recalculate) return;
     const club = this.clubs.getCurrentClub();
+    const isHere = () => this.clubs.getCurrentClub().club === club.club;
+    const tell = (missing: null | false) =>
+      isHere() && this.paymentDataObs.next(this.paymentDataObs.value || missing);
     const currentSeason = await this.cps.getCurrentClubSeason();
-    if (!currentSeason) return;
+    if (!currentSeason) return void tell(currentSeason);
     const [invoices] = await Promise.all([
       this.invoices.getInvoiceReport({
         clubSeasonId: currentSeason.clubSeasonId,
@@ -50,7 +56,8 @@ export class OutstandingFeesService {
       }),
       this.autoPay.checkClubAutoPay(club),
     ]);
-    if (!invoices || this.clubs.getCurrentClub().club !== club.club) return;
+    if (!invoices) return void tell(false);
+    if (!isHere()) return;
     const asked = invoices.filter(
       ({ refundedTimestamp, invoiceProducts: [line] }) =>
         refundedTimestamp === -1 && line?.stripeProductTypeId !== ProductType.Credit,

@@ -22,7 +22,7 @@ export function shownSeason(): ShownSeason {
     params: () => code() || undefined,
     loader: async () => {
       const [seasons, current] = await Promise.all([cps.getAllClubSeasons(), cps.getCurrentClubSeason()]);
-      return seasons && { seasons, current: seasons.length ? current : null };
+      return seasons && { seasons, current };
     },
   });
   const chosen = linkedSignal<string, ClubSeason | undefined>({

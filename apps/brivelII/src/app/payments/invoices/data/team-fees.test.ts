@@ -31,7 +31,7 @@ it('has a club owed the same by its list as by its sum, with who has left and wi
   await summary.getPayments();
   const due = sumOf(fees.flatMap(({ amountDue, autoPay }) => [amountDue, autoPay]));
   expect(due).toBeGreaterThan(one.amount);
-  expect(due).toBe(summary.paymentDataObs.value?.due);
+  expect(due).toBe((summary.paymentDataObs.value || undefined)?.due);
   const creditor = fees.find(({ contact }) => contact.userAccountId === other.userAccountId);
   expect(creditor).toMatchObject({ credit: 500 });
 });

@@ -33,7 +33,7 @@ export class TeamRequirementsService {
     const requiredBy = (teams: ReadonlySet<number>) => {
       const own = links.filter(({ contactLabelId }) => teams.has(contactLabelId));
       const ids = new Set(own.map(({ stripeProductId }) => stripeProductId));
-      return all.filter(
+      return (all || []).filter(
         ({ stripeProductId, stripeProductTypeId, deletedTimestamp }) =>
           ids.has(stripeProductId) &&
           stripeProductTypeId === ProductType.Membership &&

@@ -21,6 +21,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -38,6 +39,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { productPicture } from '../../products/data/product-picture';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';
 import { ProductGroupService } from '../../products/data/product-group.service';
@@ -61,6 +63,7 @@ const FEW = 5;
   imports: [
     ionic,
     DateTimePipe,
+    KnownComponent,
     MembershipProductCardComponent,
     MembershipProductComponent,
     SafePipe,
@@ -135,20 +138,19 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     );
   });
 
-  private readonly shelf = resource({
+  protected readonly shelf = resource({
     params: () => ({ club: this.currentClub().club, given: this.clubSeason() }),
     loader: async ({ params: { given } }) => {
       const season = given ?? (await this.cps.getCurrentClubSeason());
-      if (!season) return undefined;
+      if (!season) return season;
       const [products, groups] = await Promise.all([
         this.cps.getProducts(season.clubSeasonId, false, true),
         this.groups.getClubProductGroups(season.clubSeasonId),
       ]);
-      return { season, products: products || [], groups: (groups && groups.productGroups) || [] };
+      return products && { season, products, groups: (groups && groups.productGroups) || [] };
     },
   });
-  protected readonly known = computed(() => (this.shelf.hasValue() ? this.shelf.value() : undefined));
-  protected readonly isLoading = computed(() => this.shelf.isLoading());
+  protected readonly known = computed(() => this.shelf.value() || undefined);
 
   /** Besides memberships, what the club offers with them; nobody is offered a pass that they have. */
   private readonly extras = resource({
@@ -201,6 +203,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
         concessionaryProducts.some((row) => row.stripeProductId === this.productId()),
     ),
   );
+  /** Of what was chosen, or of the group. */
+  protected readonly picture = computed(() => {
+    const media = this.group()?.clubMedia;
+    return productPicture(this.isShowOptions() ? this.product()?.clubMedias : media ? [media] : []);
+  });
+  protected readonly justRegistered = inject(UserAccountService).justRegistered;
   private readonly destroyRef = inject(DestroyRef);
   private readonly choice = signal<TeamChoice | undefined>(undefined);
   protected readonly memOptionsProducts = computed<MembershipOption[]>(() => {
@@ -262,6 +270,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   /** What they have of a product, at whichever price. */
   protected heldOf(product: Product) {
     return [product, ...product.concessionaryProducts].map((row) => this.heldAs(row)).find(Boolean);
+  }
+
+  protected again(): void {
+    this.shelf.reload();
+  }
+
+  /** Who has just joined goes on from their payments. */
+  protected async payLater(): Promise<void> {
+    await this.navigation.navigateBack('/payments');
   }
 
   protected payForTeams(): void {

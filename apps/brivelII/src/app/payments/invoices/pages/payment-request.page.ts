@@ -118,6 +118,8 @@ export class PaymentRequestComponent extends ModalScreen<void> {
 
   protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
+    // Nobody is refused for a connection that failed.
+    if (!products) return;
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
     if (await this.matchFees.hasMatchFees()) kinds.add(ProductType.MatchFee);
     const { isManager } = this.rights();

@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import type { Known } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type {
@@ -48,16 +49,16 @@ export class ClubProductsService {
 
   private readonly seasons = this.clubs.hold<ClubSeason[]>();
   private readonly latest = this.clubs.hold<ClubSeason>();
-  private readonly current = this.clubs.hold<ClubSeason | false>();
+  private readonly current = this.clubs.hold<ClubSeason | false | null>();
   private productTypes?: ProductTypeRecord[];
   /** Of the club that was looked at last. */
   private memberships?: { dravoVoucherId: number; areSold: boolean };
 
-  /** The season in which the club sells; false when it has none, undefined until somebody has asked for it. */
-  readonly currentClubSeason: Observable<ClubSeason | false | undefined> = this.current;
+  /** The season in which the club sells, null when it has none. Nobody knows until somebody has asked for it. */
+  readonly currentClubSeason: Observable<Known<ClubSeason | null>> = this.current;
 
-  /** Also false after a failure, which the person is told of. */
-  async getCurrentClubSeason(): Promise<ClubSeason | false> {
+  /** False after a failure, which the person is told of. So with all that follow. */
+  async getCurrentClubSeason(): Promise<ClubSeason | null | false> {
     if (this.current.value) return this.current.value;
     const { club } = this.clubs.getCurrentClub();
     const season = await this.getLatestClubSeason();
@@ -76,12 +77,12 @@ export class ClubProductsService {
   }
 
   /** With `force` it is read again. */
-  async getLatestClubSeason(force = false): Promise<ClubSeason | false> {
+  async getLatestClubSeason(force = false): Promise<ClubSeason | null | false> {
     if (!force && this.latest.value) return this.latest.value;
     const request = this.requests.shared('latestClubSeason', {}, 'latest', force ? 0 : SHARED);
     const answer = await this.requests.told(request, () => this.language.text(noSeason));
     if (answer) this.latest.next(answer.clubSeason);
-    return (answer && answer.clubSeason) || false;
+    return answer && (answer.clubSeason ?? null);
   }
 
   /** False after a failure, which the person is told of, and without a connection, unless an empty list will do. */
@@ -165,9 +166,9 @@ export class ClubProductsService {
     return answer ? answer.stripeProducts : [];
   }
 
-  async getCurrentClubSeasonProducts(): Promise<Product[]> {
+  async getCurrentClubSeasonProducts(): Promise<Product[] | false> {
     const season = await this.getCurrentClubSeason();
-    return (season && (await this.getProducts(season.clubSeasonId))) || [];
+    return season ? this.getProducts(season.clubSeasonId) : (season ?? []);
   }
 
   /** Says itself why a product can't be saved. */
