@@ -168,6 +168,8 @@ export const Environment = {
     imageUrl: '',
   },
 
+  /** What the product's own site says about its accounting partner. */
+  partnerNews: `${origin}/brivel/news/newpartnerxero`,
   /** The club whose website explains the product. */
   brivelDravoVoucherId: 100_000,
 

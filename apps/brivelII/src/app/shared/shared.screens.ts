@@ -101,3 +101,9 @@ export interface ChosenProfile {
 /** Which of the profiles that a search found is the club's. */
 export const twitterSearch: Modal<{ twitterUsers: TwitterProfile[] }, ChosenProfile> = () =>
   import('./pages/twitter-search.page').then((m) => m.TwitterSearchPage);
+
+/** Finds one entry in a long list; closes with its value. */
+export const searchList: Modal<
+  { title: string; entries: { value: string; name: string }[]; chosen?: string },
+  string
+> = () => import('./pages/search-list.page').then((m) => m.SearchListPage);

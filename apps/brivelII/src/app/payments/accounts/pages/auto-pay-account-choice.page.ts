@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
 import type { AutoPayAccount } from '@common/auto-pay';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -25,6 +26,11 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
         <ion-title>
           <h1>{{ 'autoPay.setUp.title' | translate }}</h1>
         </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
       </ion-toolbar>
     </ion-header>
     <ion-content>
@@ -61,7 +67,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
     </ion-footer>
   `,
 })
-export class AutoPayAccountChoiceComponent {
+export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
   private readonly cards = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
   private readonly nav = inject(IonNav);
@@ -98,6 +104,10 @@ export class AutoPayAccountChoiceComponent {
   protected readonly chosen = computed(() =>
     this.accounts.value()?.find(({ key }) => key === this.selected()),
   );
+
+  constructor() {
+    super();
+  }
 
   protected async next(): Promise<void> {
     const chosen = this.chosen();

@@ -3,7 +3,9 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
@@ -29,14 +31,18 @@ type Filter = 'all' | 'unresolved' | 'resolved';
 @Component({
   selector: 'app-auto-pay-disputes',
   imports: [ionic, NotLoadedComponent, MoneyPipe, StatementHeadingPipe, TranslatePipe, UserImageComponent],
+  providers: [StatementHeadingPipe],
   templateUrl: './auto-pay-disputes.page.html',
 })
 export class AutoPayDisputesPage {
+  private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly months = inject(StatementHeadingPipe);
   private readonly pane = inject(RightPaneService);
   private readonly sheets = inject(ActionSheetController);
 
@@ -103,11 +109,15 @@ export class AutoPayDisputesPage {
     const name = contact
       ? `${contact.firstName} ${contact.lastName}`
       : this.language.text('autoPay.disputes.noContact');
+    const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);
     const canTake = isFailed && statement.stripeInvoices.length > 0;
     const text = (key: string) => this.language.text(`autoPay.disputes.${key}`);
     const sheet = await this.sheets.create({
-      header: `${text(isFailed ? 'failedHeader' : 'paidHeader')}: ${name}`,
+      header: text(isFailed ? 'failedHeader' : 'paidHeader'),
+      subHeader: this.language.text(`autoPay.disputes.${isFailed ? 'failedText' : 'paidText'}`, {
+        ...{ name, amount, month: this.months.transform(statement.linked) },
+      }),
       buttons: [
         ...(contact ? [{ text: text('contact'), role: 'contact' }] : []),
         ...(canTake
@@ -124,7 +134,13 @@ export class AutoPayDisputesPage {
     const { role } = await sheet.onDidDismiss();
     if (role === 'contact' && contact) await this.openChatWith(contact);
     if (role === 'view') await this.review(statement, contact, true);
-    if (role === 'relist' || role === 'retry') await this.act(role, statement);
+    if (role === 'relist') await this.act(role, statement);
+    if (role !== 'retry') return;
+    // That takes money at once.
+    const title = this.language.text('autoPay.retry.title', { amount });
+    if (await this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes')) {
+      await this.act(role, statement);
+    }
   }
 
   /** Who pays for the member answers for it. */

@@ -2,13 +2,16 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { isCurrent, isDeletedMember, isLive } from '@common/members';
+import { fullName, isCurrent, isDeletedMember, isLive } from '@common/members';
 import { keepsMoney } from '@common/rights';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -28,24 +31,31 @@ const least = 30;
     <ion-content>
       <p>{{ 'autoPay.setUp.handlerText' | translate }}</p>
       <ion-list>
-        <ion-item>
-          @if (selectedHandler(); as handler) {
+        @if (selectedHandler(); as handler) {
+          <ion-item button [detail]="false" (click)="selectHandler()">
             <app-user-image slot="start" [contact]="handler" />
-          }
-          <ion-select
-            interface="popover"
-            [label]="'autoPay.setUp.handler' | translate"
-            [placeholder]="'autoPay.setUp.selectHandler' | translate"
-            [value]="handlerId() || undefined"
-            (ionChange)="handlerId.set(number($event.detail.value))"
-          >
-            @for (member of candidates(); track member.userAccountId) {
-              <ion-select-option [value]="member.userAccountId"
-                >{{ member.firstName }} {{ member.lastName }}</ion-select-option
-              >
-            }
-          </ion-select>
-        </ion-item>
+            <ion-label>
+              <p>{{ 'autoPay.setUp.handler' | translate }}</p>
+              {{ nameOf(handler) }}
+            </ion-label>
+            <ion-button
+              slot="end"
+              fill="clear"
+              [attr.aria-label]="'autoPay.setUp.removeHandler' | translate"
+              (click)="$event.stopPropagation(); handlerId.set(0)"
+            >
+              <ion-icon slot="icon-only" name="close" />
+            </ion-button>
+          </ion-item>
+        } @else {
+          <ion-item button detail (click)="selectHandler()">
+            <ion-icon slot="start" name="person-outline" aria-hidden="true" />
+            <ion-label>
+              <p>{{ 'autoPay.setUp.handler' | translate }}</p>
+              {{ 'autoPay.setUp.selectHandler' | translate }}
+            </ion-label>
+          </ion-item>
+        }
       </ion-list>
       <section>
         <h2 class="head">{{ 'autoPay.setUp.limit' | translate }}</h2>
@@ -102,6 +112,8 @@ const least = 30;
 })
 export class AutoPaySetupComponent extends ModalScreen<boolean> {
   private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly nav = inject(IonNav);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -109,6 +121,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   private readonly members = toSignal(this.book.viewAddressBook);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly least = least;
+  protected readonly nameOf = fullName;
   /** Members write to them, so they have to know the club's money. */
   protected readonly candidates = computed(() =>
     (this.members() ?? []).filter((member) => !isDeletedMember(member) && keepsMoney(member)),
@@ -140,6 +153,14 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
     };
     await this.nav.push(AutoPayAccountChoiceComponent, { currentClub: this.currentClub(), settings });
   });
+
+  protected async selectHandler(): Promise<void> {
+    const handler = await this.modals.open(selectContact, {
+      members: this.candidates(),
+      title: this.language.text('autoPay.setUp.selectHandler'),
+    });
+    if (handler && handler !== 'none') this.handlerId.set(handler.userAccountId);
+  }
 
   protected number(value: unknown): number {
     return Number(value) || 0;

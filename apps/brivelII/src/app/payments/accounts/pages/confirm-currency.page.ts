@@ -1,17 +1,21 @@
-import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { countryNames } from '@app/shared/data/country-names';
+import { chooseCountry, searchList } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { countries } from '@common/countries';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CurrencyUtilsService } from '../data/currency-utils.service';
 import { hasCurrency } from '../data/club-currency.service';
 import { StripeAccountService } from '../data/stripe-account.service';
+
+/** Most clubs are there. */
+const BRITISH = [1000, 1015, 1002];
 
 /** In which country a club is, and in which money it is paid. */
 @Component({
@@ -21,28 +25,20 @@ import { StripeAccountService } from '../data/stripe-account.service';
     <app-vimbly-header [swipeClose]="false" [otherTitle]="'manageClub.confirmCurrency.heading' | translate" />
     <ion-content>
       <p>{{ 'manageClub.confirmCurrency.pleaseConfirm' | translate }}</p>
-      <ion-select
-        labelPlacement="stacked"
-        interface="modal"
-        [label]="'manageClub.confirmCurrency.country' | translate"
-        [value]="countryCode()"
-        (ionChange)="valueChanged($event.detail.value, 'countryCode')"
-      >
-        @for (country of countryList; track country.code) {
-          <ion-select-option [value]="country.code">{{ country.name }}</ion-select-option>
-        }
-      </ion-select>
-      <ion-select
-        labelPlacement="stacked"
-        interface="modal"
-        [label]="'manageClub.confirmCurrency.currency' | translate"
-        [value]="currency()"
-        (ionChange)="valueChanged($event.detail.value, 'currency')"
-      >
-        @for (one of currencyList.value(); track one.code) {
-          <ion-select-option [value]="one.code">{{ one.name }}</ion-select-option>
-        }
-      </ion-select>
+      <ion-list>
+        <ion-item button detail (click)="chooseCountry()">
+          <ion-label>
+            <p>{{ 'manageClub.confirmCurrency.country' | translate }}</p>
+            {{ countryName() || ('chooseCountry.choose' | translate) }}
+          </ion-label>
+        </ion-item>
+        <ion-item button detail [disabled]="!currencyList().length" (click)="chooseCurrency()">
+          <ion-label>
+            <p>{{ 'manageClub.confirmCurrency.currency' | translate }}</p>
+            {{ currencyName() || ('manageClub.confirmCurrency.choose' | translate) }}
+          </ion-label>
+        </ion-item>
+      </ion-list>
       @if (available.value(); as can) {
         @if (!can.stripeAvailable && !can.goCardlessAvailable) {
           <p>{{ 'manageClub.confirmCurrency.brivelPayNotAvailable' | translate }}</p>
@@ -72,6 +68,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   private readonly account = inject(UserAccountService);
   private readonly currencyUtils = inject(CurrencyUtilsService);
   private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly stripe = inject(StripeAccountService);
   private readonly toasts = inject(ToastService);
 
@@ -81,25 +78,24 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   protected readonly currency = linkedSignal(() =>
     hasCurrency(this.currentClub()) ? this.currentClub().currency.toLowerCase() : '',
   );
-  /** The countries of the United Kingdom share a code. */
-  protected readonly countryList = [
-    ...new Map(
-      countries.map(({ code, name }) => [
-        code,
-        { code: code.toLowerCase(), name: this.nameOf(code) ?? name },
-      ]),
-    ).values(),
-  ].sort((one, other) => one.name.localeCompare(other.name));
+  /** Parts of a country share its code, so the one that was chosen is kept by its name. */
+  private readonly chosenCountry = signal('');
+  protected readonly countryName = computed(() => {
+    const code = this.countryCode().toUpperCase();
+    const names = new Intl.DisplayNames([this.language.locale()], { type: 'region', fallback: 'none' });
+    return this.chosenCountry() || (/^[A-Z]{2}$/.test(code) ? (names.of(code) ?? '') : '');
+  });
   private readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
-  protected readonly currencyList = {
-    value: computed(() => {
-      const codes = new Set((this.specs.value() ?? []).flatMap(({ currency }) => currency));
-      const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
-      return [...codes]
-        .map((code) => ({ code: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
-        .sort((one, other) => one.name.localeCompare(other.name));
-    }),
-  };
+  protected readonly currencyList = computed(() => {
+    const codes = new Set((this.specs.value() ?? []).flatMap(({ currency }) => currency));
+    const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
+    return [...codes]
+      .map((code) => ({ value: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
+      .sort((one, other) => one.name.localeCompare(other.name));
+  });
+  protected readonly currencyName = computed(
+    () => this.currencyList().find(({ value }) => value === this.currency())?.name,
+  );
   protected readonly available = resource({
     params: () => this.countryCode() || undefined,
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
@@ -112,10 +108,17 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
     else await this.close(saved);
   });
 
-  /** Parts of a country share its code. */
-  private nameOf(code: string): string | undefined {
-    const names = new Intl.DisplayNames([this.language.locale()], { type: 'region', fallback: 'none' });
-    return /^[A-Z]{2}$/i.test(code) ? names.of(code.toUpperCase()) : undefined;
+  protected async chooseCountry(): Promise<void> {
+    const country = await this.modals.open(chooseCountry, { first: BRITISH });
+    if (!country) return;
+    this.chosenCountry.set(countryNames(this.language)(country));
+    this.valueChanged(country.code.toLowerCase(), 'countryCode');
+  }
+
+  protected async chooseCurrency(): Promise<void> {
+    const title = 'manageClub.confirmCurrency.currency';
+    const inputs = { title, entries: this.currencyList(), chosen: this.currency() };
+    this.valueChanged(await this.modals.open(searchList, inputs), 'currency');
   }
 
   protected valueChanged(value: unknown, field: 'countryCode' | 'currency'): void {

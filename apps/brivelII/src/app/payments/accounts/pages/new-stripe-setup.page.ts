@@ -10,6 +10,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -83,6 +84,9 @@ import { StripeAccountService } from '../data/stripe-account.service';
           <ion-button expand="block" (click)="look()">{{
             'manageClub.accounts.setupStripe.done' | translate
           }}</ion-button>
+          <ion-button expand="block" fill="clear" (click)="goneToStripe.set(false)">{{
+            'manageClub.accounts.setupStripe.again' | translate
+          }}</ion-button>
         } @else {
           <ion-button
             expand="block"
@@ -108,6 +112,7 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly nav = inject(NavController);
   private readonly stripe = inject(StripeAccountService);
+  private readonly toasts = inject(ToastService);
 
   /** While a club is being made. */
   readonly onBoarding = input(false);
@@ -155,7 +160,8 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
     if (!accounts) return;
     const isNew = accounts.some(({ stripeConnectedAccountId: id }) => !this.known.has(id));
     if (isNew) return this.end(true);
-    this.goneToStripe.set(false);
+    // It may take the provider a moment.
+    void this.toasts.presentToast('manageClub.accounts.setupStripe.notYet');
   }
 
   protected async onCancel(): Promise<void> {

@@ -8,6 +8,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { accountCodes, xeroStepOne } from '../accounts.screens';
+import { InAppAdvertService } from '../data/in-app-advert.service';
 import { XeroApiService } from '../data/xero-api.service';
 
 /** The club's accounting system: what the server writes into it, and where. */
@@ -17,6 +18,7 @@ import { XeroApiService } from '../data/xero-api.service';
   templateUrl: './xero-link.page.html',
 })
 export class XeroLinkPage {
+  protected readonly adverts = inject(InAppAdvertService);
   private readonly cps = inject(ClubProductsService);
   private readonly modals = inject(ModalService);
   private readonly xeroApiService = inject(XeroApiService);
@@ -63,6 +65,7 @@ export class XeroLinkPage {
   /** The person comes back from the other system's page. */
   ionViewDidEnter(): void {
     if (this.loading.value()) this.loading.reload();
+    if (!this.link()) this.adverts.recordView('xero');
   }
 
   protected async connect(): Promise<void> {

@@ -1,0 +1,41 @@
+import { Component, inject } from '@angular/core';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Environment } from '@common/environment';
+import { TranslatePipe } from '@ngx-translate/core';
+import { InAppAdvertService } from '../data/in-app-advert.service';
+
+/** Why a partner advertises here, and where to read about it. */
+@Component({
+  selector: 'app-explain-partner-promo',
+  imports: [TranslatePipe],
+  template: `
+    <p>
+      <b>{{ 'partnerPromo.title' | translate }}</b> {{ 'partnerPromo.text' | translate }}
+    </p>
+    <p>
+      {{ 'partnerPromo.more' | translate }}
+      <button type="button" (click)="read()">{{ 'partnerPromo.here' | translate }}</button>.
+    </p>
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+      padding: var(--space-4);
+    }
+    button {
+      min-block-size: 44px;
+      color: var(--first-text);
+      text-decoration: underline;
+    }
+  `,
+})
+export class ExplainPartnerPromoComponent {
+  private readonly adverts = inject(InAppAdvertService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  protected read(): void {
+    this.adverts.recordClick('xero');
+    this.utils.openTab(Environment.partnerNews);
+  }
+}

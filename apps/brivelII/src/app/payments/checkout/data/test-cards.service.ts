@@ -1,0 +1,50 @@
+import { Injectable } from '@angular/core';
+
+export interface TestCard {
+  /** What the card does. */
+  name: string;
+  card: {
+    cardNumber: string;
+    cardType: string;
+    cardholderName: string;
+    cvv: string;
+    expiryMonth: number;
+    expiryYear: number;
+    postalCode: string;
+    redactedCardNumber: string;
+  };
+}
+
+const testCard = (cardNumber: string, cardholderName: string, name: string): TestCard => ({
+  name,
+  card: {
+    ...{ cardNumber, cardholderName, cvv: '123', expiryMonth: 12, expiryYear: 24 },
+    ...{ cardType: '', postalCode: '', redactedCardNumber: '' },
+  },
+});
+
+const cards = [
+  testCard('4000582600000094', 'Out of band', 'The bank asks in its own app'),
+  testCard('4000582600000045', 'One time passcode', 'The bank asks for a code'),
+  testCard('4000582600000102', 'Single select', 'The bank asks on every payment, with one choice'),
+  testCard('4000582600000110', 'Multi select', 'The bank asks on every payment, with several choices'),
+  testCard('4000000000003220', 'Web view', 'The bank asks on a page of its own, which then closes'),
+  testCard('4000008400001629', 'Declined', 'The bank asks, and then declines the card'),
+];
+
+/** The cards that the provider publishes for trying out how banks ask their customers. */
+@Injectable({ providedIn: 'root' })
+export class TestCardsService {
+  readonly cards: readonly TestCard[] = cards;
+
+  getTestCard(cardNumber: string): TestCard | undefined {
+    return cards.find(({ card }) => card.cardNumber === cardNumber);
+  }
+
+  getTestCardLastFour(digits: string): TestCard | undefined {
+    return cards.find(({ card: { cardNumber } }) => {
+      const at = cardNumber.indexOf(digits);
+      return !!digits && at > -1 && at === cardNumber.length - digits.length;
+    });
+  }
+}

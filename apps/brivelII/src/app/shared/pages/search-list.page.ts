@@ -1,0 +1,55 @@
+import { Component, computed, input, signal } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+import { VimblyHeaderComponent } from '../components/vimbly-header.component';
+import { wordsOf } from '../data/words';
+import { ModalScreen } from '../modal.service';
+
+/** Finds one entry in a long list by what it is called. */
+@Component({
+  selector: 'app-search-list',
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [swipeClose]="false" [otherTitle]="title() | translate" />
+    <ion-content>
+      <ion-searchbar
+        [placeholder]="'shared.search' | translate"
+        (ionInput)="typed.set($event.detail.value ?? '')"
+      />
+      <ion-list>
+        @for (entry of found(); track entry.value) {
+          <ion-item
+            button
+            [detail]="false"
+            [attr.aria-current]="entry.value === chosen() || null"
+            (click)="close(entry.value)"
+          >
+            <ion-label>{{ entry.name }}</ion-label>
+          </ion-item>
+        } @empty {
+          <ion-item
+            ><ion-label>{{ 'shared.nothingFound' | translate }}</ion-label></ion-item
+          >
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class SearchListPage extends ModalScreen<string> {
+  readonly title = input.required<string>();
+  readonly entries = input.required<{ value: string; name: string }[]>();
+  readonly chosen = input('');
+
+  protected readonly typed = signal('');
+  protected readonly found = computed(() => {
+    const wanted = wordsOf(this.typed());
+    return this.entries().filter(({ name }) => {
+      const words = wordsOf(name).join(' ');
+      return wanted.every((word) => words.includes(word));
+    });
+  });
+
+  constructor() {
+    super();
+  }
+}
