@@ -46,7 +46,7 @@ try {
   const cheap = await browser.newContext(phone);
   await rememberLogin(cheap, server.world, administrator, 'saltmarsh');
   await cheap.addInitScript(watchPage, clubName);
-  const slow = await benchSlowPhone(cheap);
+  const slow = await benchSlowPhone(cheap, server.url);
   await cheap.close();
   add('slow phone: first visit until home is usable', slow.first, 'ms', '5000');
   add('slow phone: scripts until then', slow.files, 'files', '15');

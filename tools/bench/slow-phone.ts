@@ -1,16 +1,12 @@
 import type { BrowserContext } from '@playwright/test';
+import { slowLine } from './slow-line';
 
 /** How long a member waits on a cheap phone with a weak signal. The context watches its pages (`window.usable`). */
-export async function benchSlowPhone(context: BrowserContext) {
+export async function benchSlowPhone(context: BrowserContext, server: string) {
+  const line = await slowLine(server, { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 });
+  const home = `${line.url}/app/dashboard`;
   const page = await context.newPage();
   const browser = await context.newCDPSession(page);
-  await browser.send('Network.enable');
-  await browser.send('Network.emulateNetworkConditions', {
-    offline: false,
-    latency: 150,
-    downloadThroughput: 1_600_000 / 8,
-    uploadThroughput: 750_000 / 8,
-  });
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
   await page.addInitScript(() => performance.setResourceTimingBufferSize(9999));
@@ -18,7 +14,7 @@ export async function benchSlowPhone(context: BrowserContext) {
     page
       .waitForFunction(() => window.usable, undefined, { timeout: 60_000 })
       .then(() => page.evaluate(() => window.usable));
-  await page.goto('/app/dashboard');
+  await page.goto(home);
   const first = await usable();
   const scripts = await page.evaluate(() =>
     performance
@@ -49,11 +45,12 @@ export async function benchSlowPhone(context: BrowserContext) {
     );
   }
 
-  await page.goto('/app/dashboard');
+  await page.goto(home);
   await page.waitForLoadState('networkidle');
   await page.reload();
   const reload = await usable();
   await page.close();
+  line.close();
   const size = scripts.reduce((sum, kB) => sum + kB, 0);
   return { first, files: scripts.length, size, reload, slowestTab: Math.max(...tabs) };
 }
