@@ -3,7 +3,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductType } from '@common/product-type';
-import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
+import type { ClubSeason, Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { TakenAs } from './data/invoice-options.service';
@@ -225,3 +225,20 @@ export const passFilter: Modal<
   { passProducts: Product[]; passProductFilterIds: number[] },
   { selected: number[] }
 > = () => import('./pages/pass-filter.page').then((m) => m.PassFilterModalComponent);
+
+/** Ids of kinds of products, or of products, never of both. */
+export interface ReportChoice {
+  types: number[];
+  products: number[];
+}
+
+/** To what a report is narrowed. Open it below the button; `choose` hears each change. */
+export const reportFilter: Modal<
+  {
+    types: ProductTypeRecord[];
+    products: Product[];
+    chosen: ReportChoice;
+    choose: (choice: ReportChoice) => void;
+  },
+  void
+> = () => import('./pages/report-filter.page').then((m) => m.ReportFilterPage);

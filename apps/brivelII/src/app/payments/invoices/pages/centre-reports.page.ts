@@ -63,7 +63,7 @@ import {
   spreadAmounts,
 } from '../data/report-rows';
 import { RightPaneService } from '../data/right-pane.service';
-import { invoiceDetail, reportTools } from '../invoices.screens';
+import { invoiceDetail, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
 const ROW = 48;
@@ -157,8 +157,19 @@ export class PaymentCentreReportsPage {
     const offered = this.accounts().filter(({ way }) => way === this.currentFilter());
     return offered.length > 1 ? offered : [];
   });
-  protected readonly chosenProducts = signal<string[]>([]);
-  protected readonly chosenType = signal(0);
+  private readonly choice = signal<ReportChoice>({ types: [], products: [] });
+  protected readonly choiceNames = computed(() => {
+    const { types, products } = this.choice();
+    const names = [
+      ...this.productTypes()
+        .filter(({ stripeProductTypeId }) => types.includes(stripeProductTypeId))
+        .map(({ key }) => this.say(`kinds.${key}`)),
+      ...this.allProducts()
+        .filter(({ stripeProductId }) => products.includes(stripeProductId))
+        .map(({ title }) => title),
+    ];
+    return names.join(', ') || this.say('allInvoices');
+  });
   protected readonly productTypes = signal<ProductTypeRecord[]>([]);
   private readonly allProducts = signal<Product[]>([]);
   /** Those that were found. */
@@ -192,12 +203,12 @@ export class PaymentCentreReportsPage {
     }));
   });
   protected readonly shown = computed(() => {
-    const chosen = this.chosenProducts();
+    const { types: productTypeIds, products } = this.choice();
     return filteredInvoices(this.invoices() ?? [], {
       payment: this.currentFilter(),
       accountId: this.accountsFilter().length ? this.accountId() : 0,
-      products: this.allProducts().filter((one) => chosen.includes(String(one.stripeProductId))),
-      productTypeIds: this.chosenType() ? [this.chosenType()] : [],
+      products: this.allProducts().filter(({ stripeProductId }) => products.includes(stripeProductId)),
+      productTypeIds,
     });
   });
   protected readonly totals = computed(() =>
@@ -284,16 +295,10 @@ export class PaymentCentreReportsPage {
     if (filter === 'refunded') this.currentSort.set('refundedDate');
   }
 
-  /** Whoever chooses products lets go of the kind. */
-  protected filterProducts(ids: string[]): void {
-    this.chosenProducts.set(ids);
-    if (ids.length) this.chosenType.set(0);
-  }
-
-  /** And the other way round; 0 stands for all invoices. */
-  protected filterType(id: number): void {
-    this.chosenType.set(id);
-    this.chosenProducts.set([]);
+  protected async filterProducts(event: Event): Promise<void> {
+    const [types, products, chosen] = [this.productTypes(), this.productsFilter(), this.choice()];
+    const choose = (choice: ReportChoice) => this.choice.set(choice);
+    await this.modals.open(reportFilter, { types, products, chosen, choose }, { at: event });
   }
 
   protected sortBy(key: ReportSort): void {

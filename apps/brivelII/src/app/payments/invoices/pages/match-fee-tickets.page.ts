@@ -1,4 +1,4 @@
-import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
+import { Component, computed, effect, inject, resource, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -52,6 +52,15 @@ export class MatchFeeTicketsPage {
   protected readonly currency = computed(() => this.club().currency || 'gbp');
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels, { initialValue: [] });
   protected readonly sections = toSignal(this.centre.getCurrentClubSection());
+
+  /** Who looks after a single one has no choice. */
+  protected readonly managed = resource({
+    params: () => this.club().club || undefined,
+    loader: () => this.centre.getClubSectionsIManage(),
+  });
+  protected readonly sectionNames = computed(() =>
+    (this.sections() ?? []).map(({ name }) => name).join(', '),
+  );
 
   protected readonly ticketType = signal<Report>('matchFee');
   protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
