@@ -22,11 +22,21 @@ interface Article {
   more?: Partial<SitePage['data']>;
 }
 
+export const newSite = (): Site => ({
+  pages: new Map(),
+  // Every member's app asks for these.
+  files: new Map([
+    ['sponsors.json', '{}'],
+    ['site-settings.json', '{}'],
+  ]),
+  features: new Map(),
+});
+
 /** The websites by the id of their club. */
 export const sitesOf = areaState((world) => {
   const sites = new Map<number, Site>();
   for (const { dravoVoucherId, club } of world.clubs.values()) {
-    const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
+    const site = newSite();
     for (const article of articles[club] ?? []) write(world, dravoVoucherId, site, article);
     const sponsors = sponsorsOf[club];
     if (sponsors) site.files.set('sponsors.json', JSON.stringify(sponsors));

@@ -86,7 +86,7 @@ export const sharedParts = (): PublishTask => ({
 });
 
 export const pageTask = (page: SitePage): PublishTask => ({
-  taskTitle: page.title || page.pageName,
+  taskTitle: page.template === '404' ? 'website.publish.notFound' : page.title || page.pageName,
   // What the first page opens with is a part of its own, made of the same record.
   pages: [pageRoute(page.url), ...(page.url === '/' ? partials('home-header') : [])],
   path: page.url,

@@ -10,6 +10,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import {
   BehaviorSubject,
@@ -176,7 +177,7 @@ export class PublishService {
     await this.publisher([...(await this.beginning(pages)), ...tasks], false, isQuiet);
   }
 
-  /** What goes online with the first article of a site. Who only writes a team's report leaves that to its webmasters. */
+  /** What goes online with the first article or team of a site. Who only writes a team's report leaves that to its webmasters. */
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
     const first = this.rights.rights().editsWebsite ? firstPages(pages) : [];
     const built = await this.allStored(first);
@@ -191,6 +192,12 @@ export class PublishService {
       if (stored) built.push(stored);
     }
     return built;
+  }
+
+  /** All pages of a team. */
+  async publishTeam(contactLabel: ContactLabel, taskTitle: string): Promise<void> {
+    const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
+    await this.publisher([...first, { ...teamTask(contactLabel), taskTitle }, routesFile()]);
   }
 
   async publishUnqiuePage(url: string, page?: SitePage): Promise<void> {

@@ -11,6 +11,7 @@ import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
 import { mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
 import { mergeChanges } from './merge-changes';
 import { SiteData } from './site-data';
+import { languageOf } from './site-language';
 import { isWebAddress } from './site-links';
 
 /** Which part of the site changed, so that it can be drawn again: also the template of a page that was saved. */
@@ -187,7 +188,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   private async readDefault(club: ClubRecord): Promise<SiteMenu | undefined> {
     if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return undefined;
     try {
-      const address = `/brivel/webDefault/menu.json?dt=${Date.now()}`;
+      const address = `/brivel/webDefault/menu.json?dt=${Date.now()}&language=${languageOf(club)}`;
       const menu = whole(JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu);
       return { ...menu, editedTimestamp: -1 };
     } catch (error) {

@@ -14,6 +14,7 @@ import { firstValueFrom, type Observable } from 'rxjs';
 import { mergeChanges } from './merge-changes';
 import { RoPublishService } from './ro-publish.service';
 import { SiteData } from './site-data';
+import { languageOf } from './site-language';
 import { plainAddress } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { SitesPagesService } from './sites-pages.service';
@@ -254,7 +255,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   /** They are stored once somebody saves them. */
   private async defaultPages(club: ClubRecord): Promise<SitePage[] | undefined> {
     try {
-      const address = `/brivel/webDefault/pages.json?dt=${Date.now()}`;
+      const address = `/brivel/webDefault/pages.json?dt=${Date.now()}&language=${languageOf(club)}`;
       const pages = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SitePage[];
       const { dravoVoucherId } = club;
       return pages.map((page) => ({ ...blankPage(), ...page, dravoVoucherId, sitesPageId: -1 }));

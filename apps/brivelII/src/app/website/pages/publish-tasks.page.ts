@@ -52,7 +52,7 @@ const ROW = 46;
       <ion-list>
         @for (task of tasks(); track $index) {
           <ion-item>
-            <ion-label [class.clip]="!task.reason">
+            <ion-label>
               {{ task.taskTitle | translate: { name: task.name } }}
               @if (task.reason) {
                 @for (why of reasons(task.reason); track $index) {

@@ -45,7 +45,7 @@ import type { BlockContact, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SquadSheetComponent } from '../components/squad-sheet.component';
 import { isSame, mergeChanges } from '../data/merge-changes';
-import { routesFile, teamPath, teamTask } from '../data/publish-routes';
+import { routesFile, teamPath } from '../data/publish-routes';
 import { PublishService } from '../data/publish.service';
 import { liveAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
@@ -308,8 +308,7 @@ export class TeamOptionsPage {
   protected readonly publish = new Task(async () => {
     const label = this.label();
     if (!label) return;
-    const taskTitle = this.language.text(`${texts}.task`, { name: label.name });
-    await this.publishing.publisher([{ ...teamTask(label), taskTitle }, routesFile()]);
+    await this.publishing.publishTeam(label, this.language.text(`${texts}.task`, { name: label.name }));
   });
 
   protected preview(): void {

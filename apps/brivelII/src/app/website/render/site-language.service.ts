@@ -1,10 +1,9 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { type Language, LanguageService } from '@app/platform/data/language.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
+import { languageOf } from '../data/site-language';
 import { english, type SiteWord, spanish } from './site-words';
-
-const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');
 
 /** The published pages speak the language of the club's country, whoever draws them. */
 @Injectable({ providedIn: 'root' })
@@ -13,7 +12,7 @@ export class SiteLanguageService {
   private readonly club = toSignal(inject(ClubService).currentClub);
   private readonly country = computed(() => this.club()?.countryCode?.toUpperCase() || 'GB');
 
-  readonly current = computed((): Language => (spanishSpeaking.includes(this.country()) ? 'es' : 'en'));
+  readonly current = computed(() => languageOf({ countryCode: this.country() }));
   readonly locale = computed(() => `${this.current()}-${this.country()}`);
 
   word(text: SiteWord, values: Record<string, string | number> = {}): string {

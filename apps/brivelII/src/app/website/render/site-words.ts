@@ -49,6 +49,7 @@ export const spanish = {
   and: 'y los',
   'Terms of Service': 'Términos del Servicio',
   ' apply.': '.',
+  'Page not found': 'Página no encontrada',
   Offside: 'Fuera de juego',
   'This page is not where you thought it would be. It may have moved, or the season is over.':
     'Esta página no está donde pensabas. Puede que se haya mudado, o que la temporada haya acabado.',

@@ -1,5 +1,6 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { pageAddress } from '../site-address';
+import { SiteLanguageService } from '../site-language.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteWordPipe } from '../site-word.pipe';
@@ -28,4 +29,9 @@ import { SiteWordPipe } from '../site-word.pipe';
 export class Club404Component extends SitePageComponent {
   readonly bodyClass = 'not-found-page';
   protected readonly home = pageAddress('/');
+  private readonly language = inject(SiteLanguageService);
+
+  override title(): string {
+    return this.language.wordFor(this.page().title);
+  }
 }
