@@ -129,4 +129,43 @@ test.describe('who manages a team', () => {
     await expect.poll(() => report()?.data.isDraft).toBe(true);
     expect(events.get(id)?.publishOptions?.reportUrl).toBeUndefined();
   });
+
+  test('asks a player for the report, who makes it live by the link alone', async ({
+    page,
+    pageOf,
+    server,
+  }) => {
+    test.slow();
+    const events = eventsOf(server.world)('saltmarsh');
+    const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+    const { eventFixtureId: id } = [...events.values()]
+      .reverse()
+      .find(
+        ({ eventType, contactLabelIds, startDate }) =>
+          eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
+      )!;
+    await page.goto(`/app/events/open/${id}`);
+    await page.getByRole('button', { name: 'Manager tools' }).click(late);
+    await page.getByText('Write match report', { exact: true }).click(late);
+    await page.getByRole('button', { name: 'Assign', exact: true }).click(late);
+    await page.getByRole('searchbox').last().fill('Noor', late);
+    await page.getByText('Noor Haddad').last().click();
+    await page.getByRole('button', { name: /send/i }).last().click();
+    await expect.poll(() => server.received('sendMessageMkII').length).toBeGreaterThan(0);
+
+    const noor = await pageOf('Noor Haddad', 'saltmarsh');
+    await noor.goto('/app/chats');
+    await noor
+      .getByText(/Kowalczyk/)
+      .first()
+      .click(late);
+    await noor.locator('a', { hasText: /open/i }).last().click(late);
+    const editor = noor.locator('app-diy-layout-one');
+    await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    await noor.keyboard.type('We won the toss.');
+    await editor.getByRole('button', { name: 'Done', exact: true }).click();
+    await noor.getByRole('button', { name: 'Make Live', exact: true }).click();
+    await expect(editor).toHaveCount(0, late);
+    expect(events.get(id)?.publishOptions?.reportUrl).toBe(`events/reports/${id}`);
+  });
 });

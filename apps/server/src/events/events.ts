@@ -47,6 +47,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
   },
 
   saveEvent: (change, session) => {
+    if (onlyReports(change, session)) return saveReport(change, session);
     const {
       eventFixtureId,
       updateFields = {},
@@ -195,6 +196,28 @@ export function concerned({ calendar }: EventView, { world, club }: Session, eve
       userAccountId,
       ...(places.has(userAccountId) ? guardianIds : []),
     ]);
+}
+
+type Save = EventsMethods['saveEvent']['request'];
+
+/** Who was asked to write about an event says when that is live. All else there is its managers' to change. */
+function onlyReports({ eventFixtureId, updateFields = {} }: Save, session: Session): boolean {
+  if (eventFixtureId < 1 || Object.keys(updateFields).join() !== 'publishOptions') return false;
+  const view = new EventView(session);
+  const event = view.find(eventFixtureId);
+  return isLiveEvent(event) && !view.manages(event) && view.reports(event);
+}
+
+function saveReport({ eventFixtureId, updateFields }: Save, session: Session) {
+  const view = new EventView(session);
+  const known = view.find(eventFixtureId);
+  const isLive = updateFields?.publishOptions?.reportUrl === `events/reports/${eventFixtureId}`;
+  const reportUrl = isLive ? `events/reports/${eventFixtureId}` : undefined;
+  const publishOptions = { ...known.publishOptions, reportUrl };
+  const event = { ...known, publishOptions, editedDate: now(view) };
+  view.calendar.events.set(eventFixtureId, event);
+  session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
+  return { eventFixture: view.show(event) };
 }
 
 function change(
