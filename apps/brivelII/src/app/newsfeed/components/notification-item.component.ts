@@ -98,7 +98,7 @@ export class NotificationItemComponent {
     money: (amount, currency) => this.money.format(amount, currency),
     date: (event) => this.dateOf(event),
     others: (count) => this.language.text('notifications.othersCount', { count }),
-    has: (key) => this.language.text(key, {}) !== key,
+    has: (key, values = {}) => this.language.text(key, { ...values }) !== key,
   }));
 
   /** A team's own picture; else a sign for what it is about. */

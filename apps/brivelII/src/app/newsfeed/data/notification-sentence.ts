@@ -17,7 +17,7 @@ export interface Wording {
   date: (event: NotificationEvent) => string;
   /** "3 others" */
   others: (count: number) => string;
-  has: (key: string) => boolean;
+  has: (key: string, values?: object) => boolean;
 }
 
 const S = 'notifications.sentences.';
@@ -30,7 +30,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
   const who = { name: first?.fullName ?? '', count: people.length };
   /** The server may name interactions that came after this version. */
   const known = (key: string, values: object, other: string): Sentence => ({
-    key: wording.has(key) ? key : other,
+    key: wording.has(key, values) ? key : other,
     values: { ...values },
   });
 
@@ -101,12 +101,12 @@ function eventSentence(
   const title = `${getFirstNamedTeam(event.contactLabelIds[0], labels)} ${event.title}`;
   const isMatch = eventType === 'Fixture';
   if (/^(first|final)Prompt/.test(interaction))
-    return { key: `${S}${eventType}.${interaction}`, values: { title } };
+    return { key: `${S}${eventType}.${interaction}`, values: { title, date: date(event) } };
   if (interaction === 'posted' || interaction === 'edited') {
     if (notificationText) return { text: notificationText };
     const kind = interaction === 'posted' && isMatch ? 'newFixture' : eventType;
     const named = interaction === 'edited' && !isMatch ? event.title : title;
-    return { key: `${S}${interaction}.${kind}`, values: { title: named, ...who } };
+    return { key: `${S}${interaction}.${kind}`, values: { title: named, date: date(event), ...who } };
   }
   if (isMatch) return { key: `${S}${interaction}`, values: { title, ...who } };
   const values = { date: date(event), title: event.title, people, count: who.count };
