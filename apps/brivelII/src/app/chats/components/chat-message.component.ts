@@ -42,6 +42,7 @@ import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '
 import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
+import { OpenChatService } from '../data/open-chat.service';
 import { linkTargets } from '../data/link-targets';
 import {
   disputeIdOf,
@@ -120,6 +121,7 @@ export class ChatMessageComponent {
   private readonly alerts = inject(AlertsService);
   private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
+  private readonly opening = inject(OpenChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
@@ -424,7 +426,7 @@ export class ChatMessageComponent {
     const inputs = { message: this.message(), conversation: this.conversation() };
     const input = await this.modals.open(deletedMessageViewer, inputs, sheet);
     const chat = input && (await this.chats.createOrFindConversation(input));
-    if (chat) await this.chats.openConversation(chat.conversationId);
+    if (chat) await this.opening.openConversation(chat.conversationId);
   }
 
   private options(): MessageOption[] {
@@ -479,14 +481,14 @@ export class ChatMessageComponent {
     const inputs = { forwardMessage: this.message(), fromShare: true };
     const sent = await this.modals.open(forwardMessage, inputs, { ...sheet, backdropDismiss: false });
     const [only, ...others] = sent?.messageRecipients ?? [];
-    if (only && isChat(only) && !others.length) await this.chats.openConversation(only.conversationId);
+    if (only && isChat(only) && !others.length) await this.opening.openConversation(only.conversationId);
   }
 
   private async followLink(link: string): Promise<void> {
     const target = linkTargets.find(({ ourUrl }) => ourUrl === link);
     if (target) return this.pages.leads(target) ? this.pages.open(target) : undefined;
     const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
-    if (event) return this.chats.navToParamFake({ event: Number(event) });
+    if (event) return this.opening.navToParamFake({ event: Number(event) });
     const [, kind, about] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];
     if (kind) return this.pages.open({ funcName: kind, funcData: about });
     if (/^join:team.\d+$/.test(link)) {

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ChatService } from './chat.service';
+import { OpenChatService } from './open-chat.service';
 import type { ChatTarget } from './chat-utils.service';
 
 /** A loader must not hold the person longer; the chat opens all the same once it is there. */
@@ -10,12 +11,13 @@ const PATIENCE = 2000;
 @Injectable({ providedIn: 'root' })
 export class ChatTargetService {
   private readonly chats = inject(ChatService);
+  private readonly opening = inject(OpenChatService);
   private readonly loader = inject(LoaderService);
 
   async open(target: ChatTarget | undefined): Promise<void> {
     if (!target) return;
     if (typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target)) {
-      return this.chats.findAndOpenStandardChat(target);
+      return this.opening.findAndOpenStandardChat(target);
     }
     const made = this.chats.createOrFindConversation(target);
     try {
@@ -24,6 +26,6 @@ export class ChatTargetService {
       if (!(error instanceof TimeOutError)) throw error;
     }
     const conversation = await made;
-    if (conversation) await this.chats.openConversation(conversation.conversationId);
+    if (conversation) await this.opening.openConversation(conversation.conversationId);
   }
 }

@@ -14,6 +14,7 @@ import { Dice } from '../../../../../server/src/demo/tools';
 import { World } from '../../../../../server/src/world';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ChatService } from './chat.service';
+import { OpenChatService } from './open-chat.service';
 import { PollsService } from './polls.service';
 import { StoredConversationsService } from './stored-conversations.service';
 
@@ -223,12 +224,12 @@ it('keeps what is written and not sent when everything is fetched afresh', async
 });
 
 it('starts a chat with a member once, and leaves nothing behind when that is refused', async () => {
-  const { chats, list, trouble, store } = await open('Noor Haddad');
+  const { list, trouble, store } = await open('Noor Haddad');
   const navigate = vi.spyOn(TestBed.inject(NavController), 'navigateForward').mockResolvedValue(true);
   const book = TestBed.inject(AddressBookService);
   const wren = book.getViewAddressBook().find(({ firstName }) => firstName === 'Wren') as Contact;
   const find = async () => {
-    void chats.findAndOpenStandardChat(wren.userAccountId);
+    void TestBed.inject(OpenChatService).findAndOpenStandardChat(wren.userAccountId);
     await vi.advanceTimersByTimeAsync(1000);
   };
   trouble('createConversation', { refuse: 'Not today' });

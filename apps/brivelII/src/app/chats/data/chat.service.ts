@@ -1,10 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { told } from '@app/session/data/told';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { markup } from '@app/platform/data/markup';
-import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -20,8 +18,6 @@ import {
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ResourceTag } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
-import { ModalController } from '@ionic/angular/modal-controller';
-import { NavController } from '@ionic/angular/nav-controller';
 import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
 import { keyOf } from './conversations';
 import { Sending } from './sending';
@@ -35,21 +31,6 @@ export type ConversationInput =
   /** A team's chat. */
   | { contactLabel: ContactLabel; subject: string; imageData?: string };
 
-/** Where a notification, a status or a text leads. */
-export interface ParamTarget {
-  event?: number;
-  chatId?: number;
-  /** The fees of a match; for one member, and with one product. */
-  matchFee?: number;
-  uaId?: number;
-  spId?: number;
-  /** The fees of an event that a team's manager looks through. */
-  reviewFees?: number;
-  cLId?: number;
-  /** An event whose tickets are given to people. */
-  tickets?: number;
-}
-
 /** What is tied to a record is asked for again after this time. */
 const RESOURCES_HOLD = 60_000;
 /** The server's own name for a team's first chat: nobody waits for it. */
@@ -60,10 +41,6 @@ const DEFAULT_TEAM_CHAT = 'chatPages.defaultTeamChat';
 export class ChatService extends Sending {
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);
-  private readonly resolution = inject(ResolutionService);
-  private readonly navigation = inject(NavController);
-  private readonly overlays = inject(ModalController);
-  private readonly pages = inject(GotoPageService);
   private readonly cache = inject(SocketSubjectCacheService);
 
   /** Who wrote the latest message of larger chats, by their place in the conversation. */
@@ -71,21 +48,9 @@ export class ChatService extends Sending {
     map((conversations) => this.updateClubConversationLastMessageUsersMap(conversations ?? [])),
   );
 
-  /** Opens the chat with a member, or a team's, with a text that is ready to be sent. `outside`: from another page. */
-  async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
-    if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
-    const conversation = this.oneToOne(target) ?? (await this.processCreateFindSingle(target));
-    if (!conversation) return;
-    const { conversationId } = conversation;
-    if (message)
-      await this.stored.change(conversationId, (chat) => ({ ...chat, pendingMessageText: message }));
-    if (outside) await this.leaveModals();
-    await this.openConversation(conversationId);
-  }
-
-  /** Opens the chat with the product's support. */
-  openSupportChat(outside = true): Promise<void> {
-    return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, outside);
+  /** The chat with a member, or with the support, which begins when there is none. */
+  async standardChat(userAccountId: number): Promise<Conversation | undefined> {
+    return this.oneToOne(userAccountId) ?? (await this.processCreateFindSingle(userAccountId));
   }
 
   /** The one that exists, or a new one; nothing when it can't be had, which the person was told. */
@@ -109,60 +74,6 @@ export class ChatService extends Sending {
     const held = this.stored.get(conversationId);
     if (held && !fresh) return { chat: held };
     return { chat: (await this.getConversationWs(conversationId)) || undefined };
-  }
-
-  /** Opens what a parameter names. */
-  async navToParamFake({ event, chatId, ...fees }: ParamTarget): Promise<void> {
-    if (chatId) return this.openConversation(chatId);
-    if (event) await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
-    else if (fees.matchFee) await this.pages.open({ funcName: 'matchFee', funcData: fees });
-    else if (fees.reviewFees) await this.pages.open({ funcName: 'reviewFees', funcData: fees });
-    else if (fees.tickets) await this.pages.open({ funcName: 'tickets', funcData: fees });
-  }
-
-  async openConversation(conversationId: number, detail = false): Promise<void> {
-    const path = `/app/chats/open${this.suffix}/${conversationId}`;
-    await this.navigation.navigateForward(detail ? `${path}?detail` : path);
-  }
-
-  /** Offers a team's chats, or a new one. */
-  async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
-    const conversations = (await firstValueFrom(this.getViewConversations())) ?? [];
-    const chats = conversations.filter(
-      ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
-    );
-    if (!chats.length) return this.createTeamChat(label);
-    const alert = await this.alerts.create({
-      header: 'chatView.teamChatExists',
-      message: this.language.text('chatView.teamChatExistsMsg', {
-        count: chats.length,
-        teamName: label.name,
-      }),
-      inputs: chats.map(({ title, conversationId }) => ({
-        type: 'radio',
-        name: 'conversation',
-        label: title,
-        value: conversationId,
-        checked: chats.length === 1,
-      })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'chatView.openRename', role: 'open' },
-        { text: 'chatView.createNew', role: 'new' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-    if (role === 'new') return this.createTeamChat(label);
-    if (role !== 'open') return undefined;
-    if (data?.values) return this.openConversation(data.values, true);
-    const reminder = await this.alerts.create({
-      header: 'chatView.pleaseSelectAConversation',
-      buttons: ['Ok'],
-    });
-    await reminder.present();
-    await reminder.onDidDismiss();
-    return this.searchChatsForTeamChat(label);
   }
 
   /** When somebody last wrote in the chat with the support: 1 for never, false without any chats. */
@@ -521,23 +432,6 @@ export class ChatService extends Sending {
     const { role } = await alert.onDidDismiss();
     if (role === 'broadcast') await this.utils.startNew(ChatType.BROADCAST, this.user.getCurrentUser());
     return undefined;
-  }
-
-  private async createTeamChat(label: ContactLabel): Promise<void> {
-    const input = await this.utils.newChatForContactLabel(label);
-    const conversation = input && (await this.createOrFindConversation(input));
-    if (conversation) await this.openConversation(conversation.conversationId);
-  }
-
-  private get suffix(): string {
-    return this.resolution.isMobileResolution ? '' : '-md';
-  }
-
-  /** A chat opens under the modals from which it was asked for. */
-  async leaveModals(): Promise<void> {
-    for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
-      if (!(await top.dismiss())) return;
-    }
   }
 
   private async asked(

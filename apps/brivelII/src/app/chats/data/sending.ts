@@ -60,8 +60,6 @@ export abstract class Sending extends Messages {
     this.messageStatusSubscribes();
   }
 
-  abstract openConversation(conversationId: number): Promise<void>;
-
   /** A message of the signed-in person, ready to be sent. */
   newMessage(message: string, chat?: Conversation): ConversationMessage {
     const last = chat?.messages.at(-1)?.sentTimestamp ?? 0;
@@ -499,7 +497,10 @@ export abstract class Sending extends Messages {
     if (message.statusMessage) return this.processStatusMessage(chat);
     if (isOpen || isMuted(chat)) return;
     const text = `${sender.firstName}: ${this.preview(message, sender) || '✨'}`;
-    const go = () => this.openConversation(conversationId);
+    const go = async () => {
+      const { OpenChatService } = await import('./open-chat.service');
+      await this.injector.get(OpenChatService).openConversation(conversationId);
+    };
     // "Open" leads into another club then.
     const { club } = this.clubOf(chat);
     const isElsewhere = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;

@@ -7,6 +7,7 @@ import type { Conversation } from '@common/wire/chats';
 import { chooseChat } from '../chats.screens';
 import { ChatAttachmentsService } from './chat-attachments.service';
 import { ChatService } from './chat.service';
+import { OpenChatService } from './open-chat.service';
 import { typedText } from './message-text';
 
 /** Sends what the app made to be shared, or what another app shared into this one, to a chat. */
@@ -14,6 +15,7 @@ import { typedText } from './message-text';
 export class ShareToChatService {
   private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
+  private readonly opening = inject(OpenChatService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
@@ -23,8 +25,8 @@ export class ShareToChatService {
     if (!conversationId) return false;
     const { chat } = await this.chats.getConversation(conversationId);
     if (!chat || !(await this.send(item, chat))) return false;
-    await this.chats.leaveModals();
-    await this.chats.openConversation(conversationId);
+    await this.opening.leaveModals();
+    await this.opening.openConversation(conversationId);
     return true;
   }
 

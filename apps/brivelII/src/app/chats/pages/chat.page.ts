@@ -54,6 +54,7 @@ import { ChatProfileComponent } from '../components/chat-profile.component';
 import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
 import { ChatService } from '../data/chat.service';
+import { OpenChatService } from '../data/open-chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { JoinTeamService } from '../data/join-team.service';
 import { isSent } from '../data/message-merge';
@@ -94,6 +95,7 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
+  private readonly opening = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly injector = inject(Injector);
@@ -333,7 +335,7 @@ export class ChatPage extends NoAlertBannerPage {
     const eventFixture = this.eventFixture();
     if (!eventFixture) return this.openDetails();
     const { eventFixtureId } = eventFixture;
-    if (!this.isModal) return this.chats.navToParamFake({ event: eventFixtureId });
+    if (!this.isModal) return this.opening.navToParamFake({ event: eventFixtureId });
     // Over the event's page the chat only makes way for it.
     if (!/events\/(details|open)/.test(location.pathname)) return undefined;
     await this.close();

@@ -35,6 +35,7 @@ import { filter, firstValueFrom } from 'rxjs';
 import { ChatRowComponent } from '../components/chat-row.component';
 import { SupportToolsComponent } from '../components/support-tools.component';
 import { ChatService } from '../data/chat.service';
+import { OpenChatService } from '../data/open-chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatTargetService } from '../data/chat-target.service';
 import { isOwnBroadcast, isUnknownPoll, listed, searchConversations } from '../data/chat-list';
@@ -74,6 +75,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
+  private readonly opening = inject(OpenChatService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -242,7 +244,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected startChatWithSupport(): Promise<void> {
-    return this.chats.openSupportChat(false);
+    return this.opening.openSupportChat(false);
   }
 
   protected async newSupportChat(): Promise<void> {

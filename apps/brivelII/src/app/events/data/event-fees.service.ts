@@ -1,5 +1,5 @@
 import { inject, Injectable, signal } from '@angular/core';
-import type { ParamTarget } from '@app/chats/data/chat.service';
+import type { ParamTarget } from '@app/chats/data/open-chat.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -34,6 +35,7 @@ export class EventMessagesService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
+  private readonly opening = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly dates = inject(DateTimeService);
@@ -101,7 +103,7 @@ export class EventMessagesService {
   /** Opens a chat from an event. Among the chats, where the event lies over them, it takes its place. */
   async openChat(conversationId: number): Promise<void> {
     if (!location.pathname.includes('app/chats'))
-      return this.chats.navToParamFake({ chatId: conversationId });
+      return this.opening.navToParamFake({ chatId: conversationId });
     await this.pickers.closeTop();
     const suffix = this.resolution.isMobileResolution ? '' : '-md';
     await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);

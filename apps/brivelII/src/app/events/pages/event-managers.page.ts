@@ -1,5 +1,5 @@
 import { Component, inject, input } from '@angular/core';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -42,7 +42,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class EventManagersComponent extends ModalScreen<void> {
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
 
   readonly event = input.required<EventFixture>();
   readonly managers = input.required<EventUser[]>();

@@ -11,7 +11,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -92,7 +92,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);

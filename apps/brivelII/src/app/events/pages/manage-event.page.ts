@@ -14,7 +14,7 @@ import { Router } from '@angular/router';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
@@ -100,7 +100,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly messages = inject(EventMessagesService);
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);

@@ -1,5 +1,5 @@
 import { Component, inject, input } from '@angular/core';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';
@@ -28,7 +28,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class ContactAdminsComponent {
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly modals = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly popovers = inject(PopoverController);

@@ -1,7 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
@@ -52,7 +52,7 @@ const PAGE = 50;
 })
 export class EmailReportsPage {
   private readonly brivelMailService = inject(BrivelMailService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly info = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly manage = inject(ManageService);

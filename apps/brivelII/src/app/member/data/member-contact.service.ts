@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { composeEmail } from '@app/chats/chats.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -23,7 +23,7 @@ export class MemberContactService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly composer = inject(EmailComposerService);
   private readonly isNative = inject(PlatformService).isNative;

@@ -1,7 +1,7 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -62,7 +62,7 @@ import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-cen
 export class MembersCenterSidePage {
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);

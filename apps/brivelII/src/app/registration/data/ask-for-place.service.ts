@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -16,7 +16,7 @@ import { filter, firstValueFrom } from 'rxjs';
 export class AskForPlaceService {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly language = inject(LanguageService);
   private readonly lists = inject(ContactsListService);
   private readonly navigation = inject(NavController);

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -76,7 +76,7 @@ import { keyContacts } from '../data/team-people';
 })
 export class TeamMessagingComponent {
   private readonly alerts = inject(AlertsService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { isPublicPage } from '@common/site-pages';
 import { Component, computed, inject, Injector, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { internalLink } from '@app/chats/data/link-targets';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -64,7 +64,7 @@ import { pageEditor, requestFeature } from '../website.screens';
 })
 export class ArticleActionsComponent {
   private readonly account = inject(UserAccountService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);

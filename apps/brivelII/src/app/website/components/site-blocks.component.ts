@@ -1,6 +1,6 @@
 import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -23,7 +23,7 @@ import { headColour } from '../data/table-block';
 })
 export class SiteBlocksComponent {
   private readonly book = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly info = inject(MoreInfoService);
 
   /** Members come bit by bit. */

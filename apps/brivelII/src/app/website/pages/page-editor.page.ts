@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { internalLink } from '@app/chats/data/link-targets';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -106,7 +106,7 @@ const SAVES = 60_000;
 export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly dialogs = inject(BlockDialogsService);

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { type Alert, AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -51,7 +51,7 @@ const zones = [
 @Injectable({ providedIn: 'root' })
 export class ImportQuestionsService {
   private readonly alerts = inject(AlertsService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly feedback = inject(FeedbackService);
   private readonly files = inject(CameraService);
   private readonly importService = inject(ImportFixturesService);

@@ -1,6 +1,6 @@
 import { Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -63,7 +63,7 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
 })
 export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'reload'> {
   private readonly autoPay = inject(AutoPayService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly nav = inject(IonNav);
 
   readonly statement = input.required<AutoPayStatement>();

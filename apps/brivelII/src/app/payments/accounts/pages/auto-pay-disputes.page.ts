@@ -1,7 +1,7 @@
 import { Component, computed, effect, inject, linkedSignal, resource, signal } from '@angular/core';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -38,7 +38,7 @@ export class AutoPayDisputesPage {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);

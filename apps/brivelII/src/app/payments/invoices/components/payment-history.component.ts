@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { NgTemplateOutlet } from '@angular/common';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -63,7 +63,7 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 export class AutoPayStatementsComponent {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly explanations = inject(MoreInfoService);

@@ -12,7 +12,7 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { amountAsked, collectorOf, isCredit } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
@@ -55,7 +55,7 @@ import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments
 })
 export class PaymentDetailsComponent extends ModalScreen<boolean> {
   private readonly book = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
+  private readonly chats = inject(OpenChatService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly fees = inject(TeamFeesService);

@@ -1,0 +1,131 @@
+import { inject, Injectable } from '@angular/core';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { NavController } from '@ionic/angular/nav-controller';
+import { firstValueFrom } from 'rxjs';
+import { ChatService } from './chat.service';
+import { ChatUtilsService } from './chat-utils.service';
+import { StoredConversationsService } from './stored-conversations.service';
+
+/** Where a notification, a status or a text leads. */
+export interface ParamTarget {
+  event?: number;
+  chatId?: number;
+  /** The fees of a match; for one member, and with one product. */
+  matchFee?: number;
+  uaId?: number;
+  spId?: number;
+  /** The fees of an event that a team's manager looks through. */
+  reviewFees?: number;
+  cLId?: number;
+  /** An event whose tickets are given to people. */
+  tickets?: number;
+}
+
+/** Opens chats: with a member, a team or the support. It begins those that there aren't yet. */
+@Injectable({ providedIn: 'root' })
+export class OpenChatService {
+  private readonly alerts = inject(AlertsService);
+  private readonly chats = inject(ChatService);
+  private readonly clubs = inject(ClubService);
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+  private readonly overlays = inject(ModalController);
+  private readonly pages = inject(GotoPageService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly stored = inject(StoredConversationsService);
+  private readonly utils = inject(ChatUtilsService);
+
+  /** Opens the chat with a member, or a team's, with a text that is ready to be sent. `outside`: from another page. */
+  async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
+    if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
+    const conversation = await this.chats.standardChat(target);
+    if (!conversation) return;
+    const { conversationId } = conversation;
+    if (message)
+      await this.stored.change(conversationId, (chat) => ({ ...chat, pendingMessageText: message }));
+    if (outside) await this.leaveModals();
+    await this.openConversation(conversationId);
+  }
+
+  /** Opens the chat with the product's support. */
+  openSupportChat(outside = true): Promise<void> {
+    return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, outside);
+  }
+
+  /** Opens what a parameter names. */
+  async navToParamFake({ event, chatId, ...fees }: ParamTarget): Promise<void> {
+    if (chatId) return this.openConversation(chatId);
+    if (event) await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
+    else if (fees.matchFee) await this.pages.open({ funcName: 'matchFee', funcData: fees });
+    else if (fees.reviewFees) await this.pages.open({ funcName: 'reviewFees', funcData: fees });
+    else if (fees.tickets) await this.pages.open({ funcName: 'tickets', funcData: fees });
+  }
+
+  async openConversation(conversationId: number, detail = false): Promise<void> {
+    const path = `/app/chats/open${this.suffix}/${conversationId}`;
+    await this.navigation.navigateForward(detail ? `${path}?detail` : path);
+  }
+
+  /** Offers a team's chats, or a new one. */
+  async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
+    const conversations = (await firstValueFrom(this.chats.getViewConversations())) ?? [];
+    const chats = conversations.filter(
+      ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
+    );
+    if (!chats.length) return this.createTeamChat(label);
+    const alert = await this.alerts.create({
+      header: 'chatView.teamChatExists',
+      message: this.language.text('chatView.teamChatExistsMsg', {
+        count: chats.length,
+        teamName: label.name,
+      }),
+      inputs: chats.map(({ title, conversationId }) => ({
+        type: 'radio',
+        name: 'conversation',
+        label: title,
+        value: conversationId,
+        checked: chats.length === 1,
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'chatView.openRename', role: 'open' },
+        { text: 'chatView.createNew', role: 'new' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    if (role === 'new') return this.createTeamChat(label);
+    if (role !== 'open') return undefined;
+    if (data?.values) return this.openConversation(data.values, true);
+    const reminder = await this.alerts.create({
+      header: 'chatView.pleaseSelectAConversation',
+      buttons: ['Ok'],
+    });
+    await reminder.present();
+    await reminder.onDidDismiss();
+    return this.searchChatsForTeamChat(label);
+  }
+
+  /** A chat opens under the modals from which it was asked for. */
+  async leaveModals(): Promise<void> {
+    for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
+      if (!(await top.dismiss())) return;
+    }
+  }
+
+  private async createTeamChat(label: ContactLabel): Promise<void> {
+    const input = await this.utils.newChatForContactLabel(label);
+    const conversation = input && (await this.chats.createOrFindConversation(input));
+    if (conversation) await this.openConversation(conversation.conversationId);
+  }
+
+  private get suffix(): string {
+    return this.resolution.isMobileResolution ? '' : '-md';
+  }
+}
