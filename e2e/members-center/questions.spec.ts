@@ -4,7 +4,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 test('an administrator adds a question, and sees it as members get it', async ({ page, server }) => {
   await page.goto('/app/manage');
-  await page.getByText('Registration forms').click();
+  await page.getByText('Registration forms').first().click();
   await page.getByRole('button', { name: 'Add question' }).click();
   const editor = page.locator('app-reg-question-editor');
   await editor.getByLabel('Question', { exact: true }).fill('Which size of shirt, !{fullName}?');

@@ -51,7 +51,8 @@ export class ClubMembersService {
     this.membersFailed.set(!members);
     if (!members) return;
     this.all.next(members);
-    void this.toasts.presentToast('paymentCenter.membersLoaded');
+    // At the top it would lie over the menu and the way back.
+    void this.toasts.presentBelow('paymentCenter.membersLoaded');
   }
 
   /** Whoever asks next gets them fresh from the server. */

@@ -26,10 +26,9 @@ export class ChaseFormsService {
       );
       if (!isSure) return;
       if (!(await table.makeVisible())) return;
-    }
+    } else if (!(await table.checkRegDetails())) return;
     const members = table.members();
     if (!members) return this.say('membersCenter.chase.notReady');
-    if (!table.signed()?.size && !(await table.checkRegDetails())) return;
     await this.links.chase(unsigned(members, table.signed() ?? new Set()));
   }
 

@@ -18,6 +18,11 @@ export class QuestionListService {
     return isTemplateClub(club) ? !!isLive : undefined;
   }
 
+  /** What the product suggests is one of the club's questions from then on. */
+  takeUp({ registrationOptionId }: RegistrationOption): Promise<RegistrationOption | false> {
+    return this.ros.linkRegistrationOption(registrationOptionId, false, 'ALL');
+  }
+
   /** The list shows it at once, and as it was when the server refused. */
   async makeLive(
     { clubOption, registrationOptionId }: RegistrationOption,

@@ -15,6 +15,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
@@ -36,6 +37,8 @@ import { SampleMemberService } from '../data/sample-member.service';
 interface Row {
   label: string;
   text: string;
+  /** Nothing to enter: the page has done so itself. */
+  isSaid?: boolean;
   /** What types it into the page in the frame, if that asks for it. */
   command?: { action: string; data: object };
 }
@@ -53,6 +56,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private readonly book = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly register = inject(ClubRegisterService);
@@ -114,6 +118,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
       write('relation', relation, 'relationshipToPlayer'),
       write('occupation', occupation, 'occupation'),
       write('postCode', postCode, 'postCode'),
+      { label: 'country', text: this.language.text('regForms.sample.sameCountry'), isSaid: true },
     ];
   });
 

@@ -6,6 +6,8 @@ import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
@@ -57,6 +59,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly navigation = inject(NavController);
   private readonly previews = inject(FormPreviewService);
   private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly language = inject(LanguageService);
   private readonly saved = inject(RegistrationSettingsService);
   private readonly teams = inject(ChooseTeamService);
   private readonly welcome = inject(WelcomeMailService);
@@ -168,11 +171,13 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   /** A club that has no earlier form to lose gets the new one without a question. */
   private async upgrade(club: ClubRecord): Promise<'preview' | 'stay'> {
     const { createdDateTimestamp, editedRegistrationOptions = -1 } = club;
-    let wants = createdDateTimestamp > newFormsSince || editedRegistrationOptions < 0 ? 'upgrade' : undefined;
-    if (!wants) {
+    const hasNone = createdDateTimestamp > newFormsSince || editedRegistrationOptions < 0;
+    let wants: string | undefined = 'upgrade';
+    if (!hasNone) {
+      const text = (key: string) => this.language.text(`regForms.upgrade.${key}`);
       const alert = await this.alerts.create({
         header: 'regForms.upgrade.header',
-        message: 'regForms.upgrade.message',
+        message: markup`${text('message')}<br>${text('consider')}`,
         buttons: [
           { text: 'regForms.previewIt', role: 'preview' },
           { text: 'regForms.upgrade.yes', role: 'upgrade' },
@@ -182,7 +187,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
       await alert.present();
       wants = (await alert.onDidDismiss()).role;
     }
-    if (wants === 'upgrade') await this.saved.save(club.club, 'use2022Forms', true);
+    if (wants === 'upgrade') await this.saved.save(club.club, 'use2022Forms', true, hasNone);
     return wants === 'preview' ? 'preview' : 'stay';
   }
 

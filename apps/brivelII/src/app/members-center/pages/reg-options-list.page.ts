@@ -115,8 +115,13 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected readonly liveOf = (option: RegistrationOption) => this.list.liveOf(option, this.currentClub());
 
   protected async makeLive(option: RegistrationOption, isLive: boolean): Promise<void> {
-    if (this.liveOf(option) === isLive) return;
+    if (!!this.liveOf(option) === isLive) return;
     const { registrationOptionId } = option;
+    if (this.liveOf(option) === undefined) {
+      await this.list.takeUp(option);
+      // The other suggestions come along, and wait to be switched on.
+      return this.getRegistrationOptionsByTeamId();
+    }
     await this.list.makeLive(option, isLive, (changed) =>
       this.registerOptions.update((options) =>
         options?.map((one) =>

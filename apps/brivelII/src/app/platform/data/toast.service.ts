@@ -23,6 +23,11 @@ export class ToastService {
     return this.present(message, header, 'top', way);
   }
 
+  /** At the foot, for what a page says by itself while a person begins to work at its top. */
+  presentBelow(message: string): Promise<void> {
+    return this.present(message, undefined, 'bottom');
+  }
+
   protected async present(
     message: string,
     header: string | undefined,

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type {
   ClubRegisterData,
@@ -19,6 +19,10 @@ export class ClubRegisterService {
   showChangeClub = true;
   /** Somebody of the saved registration was known to the club before. */
   beenInvited = false;
+  /** The club says nothing about people's data, so the way back goes past that step, too. */
+  skipsPrivacy = false;
+  /** The person agrees to the product's terms, also when they come back to them. */
+  readonly agreed = signal(false);
   /** The person has read what the club says about their data. */
   acceptedPrivacy = false;
   /** Where who has registered goes on once they have paid, or put it off. */
@@ -72,6 +76,7 @@ export class ClubRegisterService {
 
   setClubData(data: ClubRegisterData): void {
     this.clubData = { ...data, registrationLabels: currentGroups(data.registrationLabels) };
+    this.skipsPrivacy = false;
     if (this.regGroup?.club !== data.voucher.club) this.regGroup = undefined;
   }
 
@@ -117,5 +122,10 @@ export function currentGroups(labels: readonly RegistrationLabel[] = []): Regist
     const contactLabelId = isOver ? newSeasonId : label.contactLabelId;
     if (!isOver || !groups.has(contactLabelId)) groups.set(contactLabelId, { ...label, contactLabelId });
   }
-  return [...groups.values()];
+  const found = [...groups.values()];
+  // Two sections may each have their "Under 12".
+  const isTwice = ({ name }: RegistrationLabel) => found.filter((other) => other.name === name).length > 1;
+  return found.map((label) =>
+    label.section && isTwice(label) ? { ...label, name: `${label.name} (${label.section})` } : label,
+  );
 }

@@ -10,7 +10,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { OpenClub } from '@common/wire/registration';
-import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
+import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { WearsClubDirective } from '../components/wears-club.directive';
@@ -24,7 +24,7 @@ import { ClubRegisterService } from '../data/club-register.service';
   templateUrl: './club-privacy.page.html',
   styleUrl: './club-privacy.page.css',
 })
-export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter, ViewWillLeave {
+export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly attributes = inject(UserAttributesService);
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
@@ -50,10 +50,6 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter, 
     );
   });
 
-  /** The page went on by itself, so the way back goes past it. */
-  private didNavForward = false;
-  private timer?: ReturnType<typeof setTimeout>;
-
   constructor() {
     super();
   }
@@ -66,22 +62,15 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter, 
       return;
     }
     this.club.set(club);
-    if (this.didNavForward) {
-      this.didNavForward = false;
-      this.timer = setTimeout(() => void this.navigation.back(), 1000);
-      return;
-    }
+    // The browser's way back leads here, too.
+    if (this.clubRegService.skipsPrivacy) return this.back();
     if (this.privacyNotice()) return;
     const notices = await this.entrance.privacyNotices(club);
     if (notices.length) this.notices.set(notices);
     else {
-      this.didNavForward = true;
+      this.clubRegService.skipsPrivacy = true;
       await this.continue();
     }
-  }
-
-  ionViewWillLeave(): void {
-    clearTimeout(this.timer);
   }
 
   protected async back(): Promise<void> {

@@ -8,6 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
+import { ClubRegisterService } from '../data/club-register.service';
 import { termsConditions } from '../registration.screens';
 
 /** Here a person enters who wants to join a club. */
@@ -30,7 +31,7 @@ export class ClubRegisterPage implements OnInit {
   }
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
-  protected readonly agreed = signal(false);
+  protected readonly agreed = inject(ClubRegisterService).agreed;
   protected readonly loading = new Task(async () => {
     this.voucher.set(await this.entrance.loadClub(this.clubShortcode()));
   });

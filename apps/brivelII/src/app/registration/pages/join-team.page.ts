@@ -2,6 +2,7 @@ import { Component, inject, Injector, input, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { TeamRegistrationData } from '@common/wire/registration';
@@ -80,6 +81,11 @@ export class JoinTeamPage implements ViewWillEnter {
       this.entrance.wear({});
       await this.navigation.navigateBack('/teamCode');
     }
+  }
+
+  protected async joinOther(): Promise<void> {
+    this.forget();
+    await this.navigation.navigateBack('/teamCode');
   }
 
   private forget(): void {

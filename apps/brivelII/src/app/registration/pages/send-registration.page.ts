@@ -8,7 +8,7 @@ import { ageOf } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { AfterRegistrationService } from '../data/after-registration.service';
-import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
 import { containsDuplicates, ownContacts } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
 
@@ -129,16 +129,15 @@ export class Page5Page extends StepPage {
     const reply = await this.clubEntrance
       .save({ uuid: this.uuid, club: club.club, players: players.map(own), guardians: guardians.map(own) })
       .catch(async (error: unknown) => {
-        if (regObj.fromPath && error instanceof RequestError)
-          await this.errorAssigningRegGroup(regObj.fromPath);
+        if (error instanceof GroupGoneError) await this.errorAssigningRegGroup(regObj.fromPath);
         throw error;
       });
     this.isSaved = true;
     await this.after.afterSaved(reply, club);
   });
 
-  /** Nothing can be mended here: it leads back to where the person was. */
-  private async errorAssigningRegGroup(fromPath: string): Promise<void> {
+  /** Another group is chosen where the people are listed, or where the person came from. */
+  private async errorAssigningRegGroup(fromPath?: string): Promise<void> {
     const alert = await this.alerts.create({
       header: 'clubRegPage5.errorAssigningGroup',
       message: 'clubRegPage5.errorAssigningGroupMsg',
@@ -147,6 +146,7 @@ export class Page5Page extends StepPage {
     });
     await alert.present();
     await alert.onDidDismiss();
-    await this.navigation.navigateRoot(fromPath);
+    if (fromPath) await this.navigation.navigateRoot(fromPath);
+    else await this.addParents();
   }
 }

@@ -65,7 +65,8 @@ export class Page1Page implements OnInit {
   }
 
   protected async back(): Promise<void> {
-    await this.navigation.navigateBack(['/club/register', this.clubShortcode(), 'privacy']);
+    const before = this.clubRegService.skipsPrivacy ? [] : ['privacy'];
+    await this.navigation.navigateBack(['/club/register', this.clubShortcode(), ...before]);
   }
 
   private async toProfile(): Promise<void> {

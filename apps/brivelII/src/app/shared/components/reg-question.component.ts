@@ -47,6 +47,11 @@ export class RegQuestionComponent {
   protected readonly choices = computed(() => choicesOf(this.question()));
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
 
+  /** A tap anywhere on the row confirms, unless there is a link in it to be opened. */
+  protected readonly hasLink = computed(() =>
+    /https?:|<a\s|www\./i.test(this.personalisedTitle() + this.personalisedDes()),
+  );
+
   private readonly given = computed(() =>
     this.inlineEdit() || this.showAnswers() ? this.question().value : null,
   );
@@ -54,7 +59,6 @@ export class RegQuestionComponent {
   protected readonly yes = linkedSignal<boolean | undefined>(() => this.given()?.booleanValue);
   protected readonly chosen = linkedSignal(() => chosenIn(this.given()?.textValue ?? '', this.choices()));
 
-  /** A tap anywhere on the row confirms, unless there is a link in it to be opened. */
   protected confirmDeclaration(isOn: boolean): void {
     this.yes.set(isOn);
     this.changed();

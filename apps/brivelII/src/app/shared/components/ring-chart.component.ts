@@ -7,13 +7,13 @@ export interface RingSlice {
   value: number;
 }
 
-/** How many there are of each kind: a ring in parts of one colour, with their names beside it. */
+/** How many there are of each kind: a ring in parts of one colour around them all, with their names beside it. */
 @Component({
   selector: 'app-ring-chart',
   imports: [TranslatePipe],
   template: `
     <div class="ring" [style.background]="ring()">
-      <b>{{ focused()?.value ?? total() }}</b>
+      <b>{{ total() }}</b>
     </div>
     <ul>
       @for (slice of slices(); track slice.name; let at = $index) {
