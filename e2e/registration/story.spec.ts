@@ -135,6 +135,7 @@ async function next(page: Page) {
 }
 
 async function back(page: Page, heading: string) {
-  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  // The question over the page may still be on its way out.
+  await page.locator('app-create-profile').getByRole('button', { name: 'Back', exact: true }).click();
   await expect(page.getByRole('heading', { name: heading })).toBeVisible();
 }

@@ -128,7 +128,10 @@ export async function signIn(name: string, { world = new World(), store }: Optio
       { provide: ClubService, useValue: clubs },
       { provide: UserAccountService, useValue: session },
       { provide: WebsocketService, useValue: connection },
-      { provide: ToastService, useValue: { presentToast: toasts, presentToastWithOptions: toasts } },
+      {
+        provide: ToastService,
+        useValue: { presentToast: toasts, presentBelow: toasts, presentToastWithOptions: toasts },
+      },
       { provide: UserActionService, useValue: { record: vi.fn(), recordOnce: vi.fn() } },
       { provide: ModalService, useValue: { open: vi.fn(async () => undefined) } },
       { provide: FeedbackService, useValue: { sendFeedback: vi.fn() } },

@@ -1,4 +1,13 @@
-import { Component, computed, DestroyRef, effect, inject, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  linkedSignal,
+  signal,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
@@ -16,7 +25,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -64,17 +72,22 @@ export class ClubWaitingPage {
     () => this.userMessageList()?.filter((person) => !this.isMe(person)) ?? [],
   );
   protected readonly accepted = computed(() => isFamilyIn(this.currentUser(), this.userMessageList()));
-  /** Who is in and waits with a child may go on. */
-  protected readonly canClose = computed(() => {
-    const { address } = this.currentUser();
-    return !!address && !isWaiting({ address });
-  });
   protected readonly accessDenied = computed(() =>
     (this.userMessageList() ?? []).some(({ address }) => !!address.waitingData?.declinedById),
   );
 
-  /** 0 to write to the club, 1 to see how it stands. */
-  protected readonly currentActive = signal(0);
+  protected readonly isWritten = computed(() =>
+    (this.userMessageList() ?? []).some(
+      ({ address: { waitingData } }) => !!waitingData?.message || !!waitingData?.declinedById,
+    ),
+  );
+  /** 0 to write to the club, 1 to see how it stands, which is why somebody comes back who has written. */
+  protected readonly currentActive = linkedSignal<boolean, number>({
+    source: this.isWritten,
+    computation: (isWritten, before) =>
+      isWritten && !before?.source && !this.isSending ? 1 : (before?.value ?? 0),
+  });
+  private isSending = false;
   protected readonly registrationFormDue = signal(false);
   private hasCheckedRegOptions = '';
   protected readonly messages = signal<Record<number, string>>({});
@@ -121,6 +134,7 @@ export class ClubWaitingPage {
 
   /** What couldn't be sent stays, to be sent again. */
   private async send(): Promise<void> {
+    this.isSending = true;
     const people = this.userMessageList() ?? [];
     let failed = false;
     for (const person of people) {
@@ -135,6 +149,7 @@ export class ClubWaitingPage {
       });
       if (!saved) failed = true;
     }
+    this.isSending = false;
     if (failed) {
       void this.toasts.presentToast('clubWaiting.notSent');
       return;
