@@ -264,6 +264,10 @@ export const Environment = {
     talk: `${origin}/static/fundraising/talk`,
     storyClub: 'Pellam',
     guest: 'Imogen Arkwright',
+    /** The project that the forecast belongs to. Forecasts that were mailed lie below it. */
+    initiative: `${origin}/static/fundraising/hearthwick`,
+    /** Who runs the forecast's page, at its foot. */
+    notice: '',
   },
 
   /** Mail to a team's address at this domain reaches the whole team. */
@@ -314,7 +318,7 @@ export const Environment = {
   /** Codes of the clubs in which a cheaper membership can lead to other teams than the full one. */
   teamsByConcessionClubs: [] as string[],
   /** Pages of the agency that claims the tax on donations to British clubs. */
-  giftAid: { login: '', learnMore: '' },
+  giftAid: { login: '', learnMore: '', terms: '', privacy: '', contact: '' },
 
   /** Where people prove who they are with another account. The local server plays each of them. */
   signIn: {

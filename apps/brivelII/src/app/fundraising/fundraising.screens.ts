@@ -29,6 +29,10 @@ export const androidRewards: Modal<object, boolean> = () =>
 export const lotteryHub: Modal<{ currentUser: CurrentUser; currentClub: ClubRecord }, void> = () =>
   import('./pages/lottery-hub.page').then((m) => m.LotteryHubComponent);
 
+/** Asks a donor whether the club may claim the tax. Closes with the donor's id at the agency, or with nothing. */
+export const giftAidDeclaration: Modal<{ user: CurrentUser }, string> = () =>
+  import('./pages/gift-aid-declaration.page').then((m) => m.GiftAidDeclarationComponent);
+
 /** Asks for a lottery for the club. */
 export const lotterySetUp: Modal<{ currentUser: CurrentUser; clubCode: string }, void> = () =>
   import('./pages/lottery-set-up.page').then((m) => m.LotterySetUpComponent);
@@ -50,7 +54,7 @@ export const rewardsUsersList: Modal<
 > = () => import('./components/rewards-users.component').then((m) => m.RewardsUsersComponent);
 
 /** What comes to the club in which month. */
-export const rewardsPayouts: Modal<Payouts & { loadingPayments: boolean }, void> = () =>
+export const rewardsPayouts: Modal<Payouts & { loadingPayments: boolean; isLottery: boolean }, void> = () =>
   import('./components/rewards-payouts.component').then((m) => m.RewardsPayoutsComponent);
 
 export const payoutDetails: Modal<{ payOutStatus: PayoutStatus; payMonth: PayoutMonth }, void> = () =>

@@ -1,4 +1,4 @@
-import { Component, input } from '@angular/core';
+import { Component, computed, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,7 +13,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     <app-vimbly-header [otherTitle]="'sendNotifications.previewEmail' | translate" [swipeClose]="false" />
     <ion-content>
       <h2>{{ subject() }}</h2>
-      <div class="card" [innerHTML]="html() | safe: 'html'"></div>
+      <iframe class="card" sandbox="" [title]="subject()" [srcdoc]="page() | safe: 'frame'"></iframe>
     </ion-content>
     @if (showSend() || showTest()) {
       <ion-footer>
@@ -37,6 +37,14 @@ import { TranslatePipe } from '@ngx-translate/core';
     h2 {
       font: var(--text-name);
     }
+    iframe {
+      box-sizing: border-box;
+      inline-size: 100%;
+      block-size: calc(100% - 56px);
+      min-block-size: 320px;
+      padding: 0;
+      border: 0;
+    }
     .buttons {
       display: grid;
       grid-auto-flow: column;
@@ -53,4 +61,10 @@ export class MailPreviewPage extends ModalScreen<'send' | 'test'> {
   readonly showTest = input<boolean>();
   /** Whom it goes to. */
   readonly sendMessage = input<string>();
+
+  /** A mail program has a font of its own, too. */
+  protected readonly page = computed(
+    () =>
+      `<style>body { margin: 16px; font: 16px/1.45 system-ui, sans-serif; overflow-wrap: anywhere } img { max-width: 100% }</style>${this.html()}`,
+  );
 }

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { RouterLink } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import '@app/shared/icons';
@@ -49,7 +49,7 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
         </ion-header>
       }
       <ion-content>
-        <ion-segment scrollable [value]="selectedSegment()" (ionChange)="segmentChanged($event.detail.value)">
+        <ion-segment [value]="selectedSegment()" (ionChange)="segmentChanged($event.detail.value)">
           @for (one of segments(); track one) {
             <ion-segment-button [value]="one">{{
               'rewardsAdmin.payouts.' + one | translate
@@ -89,9 +89,12 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
     }
   `,
   styles: `
+    /* All three have to be in sight. */
     ion-segment-button {
-      --padding-start: var(--space-4);
-      --padding-end: var(--space-4);
+      --padding-start: var(--space-1);
+      --padding-end: var(--space-1);
+      min-inline-size: 0;
+      white-space: normal;
     }
     dl {
       display: flex;
@@ -117,16 +120,21 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   readonly completeMonths = input<PayoutMonth[]>([]);
   readonly loadingPayments = input(false);
   readonly showHeader = input(true);
+  /** Begins with the lottery's. */
+  readonly isLottery = input(false);
 
   protected readonly pounds = pounds;
-  protected readonly selectedSegment = signal<Segment>('pending_payouts');
+  protected readonly selectedSegment = linkedSignal((): Segment =>
+    this.isLottery() ? 'lottery_payouts' : 'pending_payouts',
+  );
   protected readonly payOutStatus = signal<PayoutStatus>('pending');
   protected readonly payoutMonthDetails = signal<PayoutMonth | undefined>(undefined);
   protected readonly hasLottery = computed(() => !!this.payoutLottery().length);
-  protected readonly segments = computed((): Segment[] => [
-    ...(['pending_payouts', 'completed_payouts'] as const),
-    ...(this.hasLottery() ? ['lottery_payouts' as const] : []),
-  ]);
+  protected readonly segments = computed((): Segment[] => {
+    const shopping: Segment[] = ['pending_payouts', 'completed_payouts'];
+    if (this.isLottery()) return ['lottery_payouts', ...shopping];
+    return this.hasLottery() ? [...shopping, 'lottery_payouts'] : shopping;
+  });
   protected readonly months = computed(
     () =>
       ({

@@ -15,8 +15,10 @@ import { pounds } from '../data/pounds';
       <div>
         <b [class]="'medal-' + $index">{{ $index + 1 }}</b>
         <app-contact-label-icon [contactLabel]="team.contactLabel" />
-        <span class="clip">{{ team.teamName }}</span>
-        <strong>{{ pounds(amountOf(team, showSixWeeks())) }}</strong>
+        <span>
+          {{ team.teamName }}
+          <strong>{{ pounds(amountOf(team, showSixWeeks())) }}</strong>
+        </span>
         <small
           [attr.aria-label]="'leaderboard.payers' | translate: { count: payersOf(team, showSixWeeks()) }"
         >
@@ -58,8 +60,16 @@ import { pounds } from '../data/pounds';
     .medal-2 {
       background: var(--sunk);
     }
-    .clip {
+    /* On a phone the amount stands below the name, which is what people look for. */
+    span {
       flex: 1;
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      justify-content: space-between;
+      gap: 0 var(--space-2);
+      min-inline-size: 0;
+      padding-block: var(--space-1);
     }
     strong {
       font: var(--kit-title);

@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import type { RewardConversion } from '@common/wire/fundraising';
-import { isDeletedMember } from '@common/members';
+import { isDeletedMember, isOfAge, isWaiting } from '@common/members';
 import { sumOfPounds } from '@common/leaderboard';
 
 export const LOTTERY = 'LOTTERY';
@@ -64,8 +64,13 @@ export function rewardsUsers(
       tickets,
     ),
     notUsingMembers: live.filter(
-      ({ userAccountId, iosApp, androidApp }) =>
-        (iosApp || androidApp) && !here.has(userAccountId) && !elsewhere.has(userAccountId),
+      (member) =>
+        (member.iosApp || member.androidApp) &&
+        !here.has(member.userAccountId) &&
+        !elsewhere.has(member.userAccountId) &&
+        // Nobody asks children to shop, nor who isn't in the club yet.
+        isOfAge(member) &&
+        !isWaiting(member),
     ),
   };
 }

@@ -1,7 +1,7 @@
 import { outsideAddress } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { toHex } from '@common/colours';
-import { ageOf, isDeletedMember } from '@common/members';
+import { ageOf, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** What a template's placeholders stand for. */
@@ -12,7 +12,7 @@ export function isValidEmail(address: string): boolean {
 }
 
 const getsMail = (member: Contact) =>
-  !isDeletedMember(member) && (member.address?.stopBrivelMailTimestamp ?? -1) === -1;
+  !isDeletedMember(member) && !isWaiting(member) && (member.address?.stopBrivelMailTimestamp ?? -1) === -1;
 
 /** Adults whom the club may write to. */
 export function recipients(members: readonly Contact[]): Contact[] {

@@ -79,7 +79,7 @@ function draw(page: PDFPage, image: PDFImage, x: number, y: number, width: numbe
 }
 
 /** The standard fonts know Western signs only: of others stays what is below their accents. */
-function writable(text: string, font: PDFFont): string {
+export function writable(text: string, font: PDFFont): string {
   const known = new Set(font.getCharacterSet());
   const isKnown = (sign: string) => known.has(sign.codePointAt(0) ?? 0);
   return [...text.normalize('NFC')]

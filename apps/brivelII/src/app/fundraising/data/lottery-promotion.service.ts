@@ -1,6 +1,5 @@
 import { inject, Injectable } from '@angular/core';
 import { mailPreview } from '@app/chats/chats.screens';
-import { BroadcastService } from '@app/chats/data/broadcast.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
 import { FilesService } from '@app/platform/data/files.service';
@@ -15,7 +14,6 @@ import { SiteSettingsService } from '@app/website/data/site-settings.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
-import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
@@ -42,7 +40,6 @@ export const sentNames = {
 export class LotteryPromotionService {
   private readonly attributes = inject(UserAttributesService);
   private readonly banner = inject(LotteryBannerService);
-  private readonly broadcasts = inject(BroadcastService);
   private readonly files = inject(FilesService);
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
@@ -123,11 +120,13 @@ export class LotteryPromotionService {
       return members && page ? { members, page } : undefined;
     });
     if (!ready) return undefined;
-    const { members, page } = ready;
+    const { members } = ready;
+    // What is shown is what goes out.
+    const page = kind === 'marketing' ? bodyOf(ready.page) : ready.page;
     const chosen = recipients(members);
     const subject = `Support your club || ${club.title}`;
     const sendMessage = this.language.text('fundraising.promote.to', { count: chosen.length });
-    const inputs = { subject, html: bodyOf(page), showSend: chosen.length > 0, showTest: true, sendMessage };
+    const inputs = { subject, html: page, showSend: chosen.length > 0, showTest: true, sendMessage };
     const look = { cssClass: 'fullHeightDesktop width640' };
     const answer = await this.modals.open(mailPreview, inputs, look);
     if (!answer) return undefined;
@@ -204,12 +203,5 @@ export class LotteryPromotionService {
   async publishSponsors(user: CurrentUser, club: ClubRecord): Promise<boolean> {
     await firstKnown(this.sponsors.getViewAllSponsors());
     return this.sponsors.publishSponsors(user, club);
-  }
-
-  /** A mail of the club as members get it. */
-  async previewEmail({ firstName }: Pick<Contact, 'firstName'>): Promise<void> {
-    const text = this.language.text('fundraising.promote.sample');
-    const mail = await this.broadcasts.previewEmail(text, firstName, []);
-    await this.modals.open(mailPreview, mail);
   }
 }

@@ -54,6 +54,12 @@ export class FundraisingPage {
   protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
   protected readonly ticketPage = computed(() => ticketPage(this.currentClub()));
   protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
+  /** Elsewhere there is no tax to claim. */
+  protected readonly hasGiftAid = computed(() => this.currentClub().countryCode?.toLowerCase() === 'gb');
+  /** What the club could still begin with, and this device can show. */
+  protected readonly hasNext = computed(
+    () => !this.rewardsLive() || (this.isDesktop && this.allowedLottery()),
+  );
   protected readonly isAdmin = computed(() => this.may('fundraising'));
   protected readonly mayShare = computed(() => this.may('notifications'));
   protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');

@@ -19,6 +19,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { FundraisingService } from '../data/fundraising.service';
 import { lotteryOf, ticketPage } from '../data/lottery';
 import { type LotteryMail, LotteryPromotionService, sentNames } from '../data/lottery-promotion.service';
+import { sponsorsInMail } from '@app/website/website.screens';
 import { lotterySetUp } from '../fundraising.screens';
 
 interface Resource {
@@ -37,6 +38,10 @@ interface Resource {
   styles: `
     ion-button {
       margin-block: var(--space-2);
+    }
+    .wrap {
+      white-space: normal;
+      font-weight: normal;
     }
     app-user-image {
       margin-inline-end: var(--space-2);
@@ -130,7 +135,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
   });
 
   protected previewEmail(): void {
-    void this.promotion.previewEmail(this.currentUser());
+    void this.modals.open(sponsorsInMail, {}, { cssClass: 'modal-fullscreen-center' });
   }
 
   protected async publishSponsors(): Promise<void> {

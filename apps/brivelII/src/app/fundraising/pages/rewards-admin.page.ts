@@ -258,7 +258,13 @@ export class RewardsAdminPage {
     if (!this.isMobile()) this.side.set('payouts');
     else if (figures) {
       const { payoutMonths, payoutLottery, completeMonths } = figures;
-      const months = { payoutMonths, payoutLottery, completeMonths, loadingPayments: false };
+      const months = {
+        payoutMonths,
+        payoutLottery,
+        completeMonths,
+        loadingPayments: false,
+        isLottery: this.isLottery,
+      };
       await this.modals.open(rewardsPayouts, months, this.card());
     }
   }

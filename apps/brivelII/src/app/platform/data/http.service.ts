@@ -61,6 +61,11 @@ export class HttpService {
     return this.http.post<T>(resolve(address), parts, { headers: proof(credential) });
   }
 
+  /** The same for a page whose answer is text. */
+  postFileText(address: string, parts: FormData): Observable<string> {
+    return this.http.post(resolve(address), parts, { responseType: 'text' });
+  }
+
   /** For a series of posts that stops at the first failure. */
   postNoCatch(address: string, record: object): Observable<unknown> {
     return this.http.post(resolve(address), record);

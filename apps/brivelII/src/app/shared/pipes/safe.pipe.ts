@@ -6,12 +6,13 @@ import { IonicSafeString } from '@ionic/core/components';
 /**
  * Lets checked text into a place that Angular guards: `[innerHTML]="message | safe: 'html'"` for markup of people or
  * the server, `'own'` for what was made with the tag `markup`, `'icon'` for drawings, `'message'` for what people write in chats, `[src]="film | safe: 'resourceUrl'"` for a frame or player.
+ * `'frame'` keeps a whole page as it is, styles too: only for the `srcdoc` of a frame whose `sandbox` is empty.
  */
 @Pipe({ name: 'safe' })
 export class SafePipe implements PipeTransform {
   private readonly sanitizer = inject(DomSanitizer);
 
-  transform(value: string | null | undefined, kind: 'html' | 'icon' | 'message'): SafeHtml;
+  transform(value: string | null | undefined, kind: 'html' | 'icon' | 'message' | 'frame'): SafeHtml;
   transform(value: Markup, kind: 'own'): SafeHtml;
   transform(value: string | null | undefined, kind: 'resourceUrl'): SafeResourceUrl;
   transform(value: string | null | undefined, kind: 'url' | 'style' | 'script'): string;
@@ -25,6 +26,8 @@ export class SafePipe implements PipeTransform {
         return this.sanitizer.bypassSecurityTrustHtml(sanitiseIcon(text));
       case 'message':
         return this.sanitizer.bypassSecurityTrustHtml(sanitiseMessage(text));
+      case 'frame':
+        return this.sanitizer.bypassSecurityTrustHtml(text);
       case 'resourceUrl':
         return this.sanitizer.bypassSecurityTrustResourceUrl(embeddable(text));
       case 'url':

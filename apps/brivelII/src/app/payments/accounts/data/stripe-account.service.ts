@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { told } from '@app/session/data/told';
+import { GiftAidService } from '@app/fundraising/data/gift-aid.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -39,6 +40,7 @@ const emailPattern =
 /** Cards of members, the clubs' accounts for them, and paying with them. */
 @Injectable({ providedIn: 'root' })
 export class StripeAccountService {
+  private readonly giftAid = inject(GiftAidService);
   private readonly wss = inject(WebsocketService);
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
@@ -300,6 +302,7 @@ export class StripeAccountService {
     if (deferredInvoices.length)
       await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
     else if (paymentsMade.length && !isCelebrated) await this.paymentDone();
+    await this.giftAid.offer(paymentsMade);
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
   }
 

@@ -1,0 +1,57 @@
+import { writable } from './lottery-papers';
+
+export interface ForecastOnPaper {
+  title: string;
+  club: string;
+  total: string;
+  /** Each channel with what it brings and how it is increased. */
+  channels: { name: string; amount: string; how: string }[];
+  /** In small print. */
+  note: string;
+}
+
+const [WIDTH, HEIGHT, EDGE] = [595, 842, 56];
+
+/** The forecast for the committee, on one page. */
+export async function makeForecast({ title, club, total, channels, note }: ForecastOnPaper) {
+  const { PDFDocument, StandardFonts, rgb } = await import('pdf-lib');
+  const paper = await PDFDocument.create();
+  const page = paper.addPage([WIDTH, HEIGHT]);
+  const [bold, plain] = await Promise.all([
+    paper.embedFont(StandardFonts.HelveticaBold),
+    paper.embedFont(StandardFonts.Helvetica),
+  ]);
+  const [ink, soft, green] = [rgb(0.1, 0.12, 0.11), rgb(0.35, 0.38, 0.36), rgb(0.08, 0.31, 0.25)];
+  page.drawRectangle({ x: 0, y: HEIGHT - 190, width: WIDTH, height: 190, color: green });
+  let y = HEIGHT - 70;
+  const write = (
+    text: string,
+    size: number,
+    font = plain,
+    color = ink,
+    x = EDGE,
+    maxWidth = WIDTH - 2 * EDGE,
+  ) => {
+    const own = writable(text, font);
+    page.drawText(own, { x, y, size, font, color, maxWidth, lineHeight: size * 1.35 });
+    const lines = Math.ceil(font.widthOfTextAtSize(own, size) / (maxWidth * 0.96));
+    y -= Math.max(1, lines) * size * 1.35;
+  };
+  const white = rgb(1, 1, 1);
+  write(title, 16, plain, white);
+  y -= 12;
+  write(club, 24, bold, white);
+  y -= 10;
+  write(total, 40, bold, white);
+  y = HEIGHT - 240;
+  for (const { name, amount, how } of channels) {
+    const top = y;
+    write(name, 16, bold, ink, EDGE, 340);
+    const width = bold.widthOfTextAtSize(amount, 16);
+    page.drawText(amount, { x: WIDTH - EDGE - width, y: top, size: 16, font: bold, color: ink });
+    write(how, 11, plain, soft, EDGE, 380);
+    y -= 20;
+  }
+  write(note, 9, plain, soft);
+  return paper.save();
+}

@@ -1,0 +1,81 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { HumanVerificationService } from '@app/platform/data/human-verification.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { FeedbackService } from '@app/shared/data/feedback.service';
+import { Environment } from '@common/environment';
+import { firstValueFrom } from 'rxjs';
+import { type ForecastAnswers, type ForecastTotals, wholePounds } from './forecast';
+import { makeForecast } from './forecast-paper';
+
+export interface ForecastReader {
+  clubName: string;
+  fullName: string;
+  email: string;
+}
+
+/** Mails a club its forecast, for the committee. */
+@Injectable({ providedIn: 'root' })
+export class ForecastService {
+  private readonly feedback = inject(FeedbackService);
+  private readonly human = inject(HumanVerificationService);
+  private readonly http = inject(HttpService);
+  private readonly language = inject(LanguageService);
+
+  /** Fails when it didn't go out. */
+  async send(reader: ForecastReader, answers: ForecastAnswers, totals: ForecastTotals): Promise<void> {
+    const file = await this.forecastFile(reader, totals);
+    await this.sendEmail(file, file.name, reader, totals);
+    const copy = [reader, answers, totals].map((record) => JSON.stringify(record, undefined, 2)).join(' ');
+    this.feedback.sendFeedback(`Fundraising ${reader.clubName}`, copy);
+  }
+
+  private async forecastFile({ clubName }: ForecastReader, totals: ForecastTotals): Promise<File> {
+    const text = (key: string) => this.language.text(`forecast.paper.${key}`);
+    const channel = (name: string, amount: number) => ({
+      ...{ name: text(`${name}.name`), how: text(`${name}.how`) },
+      amount: wholePounds(Math.max(0, amount)),
+    });
+    const page = await makeForecast({
+      ...{ title: text('title'), club: clubName, total: wholePounds(totals.fundraisingTotal) },
+      channels: [
+        channel('giveShop', totals.giveShopProfit),
+        channel('pizza', totals.profitInPizza),
+        channel('lottery', totals.lotteryProfit),
+        channel('webRewards', totals.webRewardsProfit),
+      ],
+      note: text('note'),
+    });
+    // Its address can't be guessed from that of another club.
+    return this.downloadLocal(page, `forecast-${crypto.randomUUID()}.pdf`, 'application/pdf');
+  }
+
+  downloadLocal(data: Uint8Array, name: string, type: string): File {
+    return new File([data.slice().buffer], name, { type });
+  }
+
+  private async sendEmail(
+    uploadFile: File,
+    fileName: string,
+    { fullName, clubName, email }: ForecastReader,
+    totals: ForecastTotals,
+  ): Promise<void> {
+    const [firstName] = fullName.trim().split(' ');
+    const linkUrl = `${Environment.fundraising.initiative}/forecast/${fileName}`;
+    const total = wholePounds(totals.fundraisingTotal);
+    await this.sendFile(uploadFile, {
+      ...{ email, fileName, dataMap: JSON.stringify({ firstName, clubName, total, linkUrl }) },
+      website: new URL(Environment.webAppBaseAddress).host,
+      recaptchaToken: await this.human.execute('SendOneTimeLogin'),
+      recaptchaList: 'default',
+    });
+  }
+
+  private async sendFile(uploadFile: File, fields: Record<string, string>): Promise<void> {
+    const parts = new FormData();
+    parts.append('uploadFile', uploadFile);
+    for (const [name, value] of Object.entries(fields)) if (value) parts.append(name, value);
+    const answer = await firstValueFrom(this.http.postFileText('/CP/Forecast.do?dec=none', parts));
+    if (answer.trim() === 'error') throw new Error('The forecast was refused');
+  }
+}

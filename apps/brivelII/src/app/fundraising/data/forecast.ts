@@ -1,0 +1,56 @@
+/** What a club is like, as far as its fundraising depends on it. */
+export interface ForecastAnswers {
+  noOfMembers: number;
+  /** 0 without juniors. */
+  noOfJuniors: number;
+  ownClubhouse: boolean;
+  sport: string;
+}
+
+/** In pounds. */
+export interface ForecastTotals {
+  fundraisingTotal: number;
+  profitInPizza: number;
+  giveShopProfit: number;
+  webRewardsProfit: number;
+  lotteryProfit: number;
+}
+
+/** What clubs that did it took in: shares of members, and pounds. */
+export const assumptions = {
+  pizzaNights: 12,
+  pizzaProfit: 7.2,
+  pizzaUptake: 0.19,
+  ovenCost: 1500,
+  giveShopUptake: 0.25,
+  giveShopRevPerMember: 80,
+  webRewardsUptake: 0.25,
+  webRewardsRevPerMember: 15,
+  lotteryUptake: 0.15,
+  lotteryRevPerMember: 60,
+};
+
+/** They have more evenings in the clubhouse. */
+const summerSports = ['Cricket'];
+
+export function forecastOf({
+  noOfMembers,
+  noOfJuniors,
+  ownClubhouse,
+  sport,
+}: ForecastAnswers): ForecastTotals {
+  const known = assumptions;
+  // A junior brings parents along.
+  const members = noOfMembers + 1.5 * noOfJuniors;
+  const nights = known.pizzaNights * (summerSports.includes(sport) ? 1.5 : 1);
+  const pizzas = 2 * known.pizzaUptake * members;
+  const profitInPizza = ownClubhouse ? nights * known.pizzaProfit * pizzas - known.ovenCost : 0;
+  const giveShopProfit = known.giveShopRevPerMember * known.giveShopUptake * members;
+  const webRewardsProfit = known.webRewardsRevPerMember * known.webRewardsUptake * members;
+  const lotteryProfit = known.lotteryRevPerMember * known.lotteryUptake * members;
+  const fundraisingTotal = Math.max(0, profitInPizza) + giveShopProfit + webRewardsProfit + lotteryProfit;
+  return { fundraisingTotal, profitInPizza, giveShopProfit, webRewardsProfit, lotteryProfit };
+}
+
+/** "£5,058", to the nearest pound. */
+export const wholePounds = (amount: number) => `£${Math.floor(amount + 0.5).toLocaleString('en-GB')}`;

@@ -1,0 +1,35 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ModalService } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { giftAidDeclaration } from '../fundraising.screens';
+import { SwiftAidApiService } from './swift-aid-api.service';
+
+/** Asks who gave a British club money whether it may claim the tax on that. */
+@Injectable({ providedIn: 'root' })
+export class GiftAidService {
+  private readonly account = inject(UserAccountService);
+  private readonly api = inject(SwiftAidApiService);
+  private readonly modals = inject(ModalService);
+
+  /** After a payment. The donation is made, whatever becomes of this. */
+  async offer(paid: readonly Pick<Invoice, 'invoiceProducts'>[]): Promise<void> {
+    const { countryCode = '' } = this.account.clubService.getCurrentClub();
+    const donations = paid.filter(({ invoiceProducts }) =>
+      invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Donation),
+    );
+    if (!donations.length || countryCode.toLowerCase() !== 'gb') return;
+    try {
+      const { attributes = [] } = await this.api.getCharityId();
+      const charityId = attributes.at(-1)?.value;
+      if (!charityId) return;
+      const donorId = await this.modals.open(giftAidDeclaration, { user: this.account.getCurrentUser() });
+      if (donorId) for (const _ of donations) this.api.makeDonation(charityId, donorId);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      console.warn('Nobody was asked for Gift Aid', error.message);
+    }
+  }
+}

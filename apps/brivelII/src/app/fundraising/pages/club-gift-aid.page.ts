@@ -1,0 +1,114 @@
+import { Component, inject, signal } from '@angular/core';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { TranslatePipe } from '@ngx-translate/core';
+import { SwiftAidApiService } from '../data/swift-aid-api.service';
+
+/** Connects a British club with the agency that claims the tax on donations. */
+@Component({
+  selector: 'app-club-sign-up',
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
+  template: `
+    <ion-header>
+      <app-standard-header
+        [backButton]="true"
+        defaultHref="/app/fundraising"
+        [title]="'clubGiftAid.title' | translate"
+      />
+    </ion-header>
+    <ion-content>
+      <p>{{ 'clubGiftAid.text' | translate }}</p>
+      <ion-list>
+        <ion-item>
+          <ion-icon
+            slot="start"
+            aria-hidden="true"
+            [class.yes]="warranted()"
+            [name]="warranted() ? 'checkmark-circle' : 'ellipse-outline'"
+          />
+          <ion-label role="status">{{
+            'clubGiftAid.' + (warranted() ? 'warranted' : 'notWarranted') | translate
+          }}</ion-label>
+        </ion-item>
+      </ion-list>
+      <ion-input
+        required
+        fill="outline"
+        labelPlacement="stacked"
+        autocapitalize="characters"
+        [label]="'clubGiftAid.charityId' | translate"
+        [value]="charityId()"
+        (ionInput)="charityId.set($event.detail.value ?? '')"
+      />
+      @if (update.error() || check.error(); as error) {
+        <p class="error" role="alert">{{ error }}</p>
+      }
+      <ion-button
+        expand="block"
+        [disabled]="!charityId().trim() || update.running()"
+        (click)="update.run()"
+        >{{ 'clubGiftAid.update' | translate }}</ion-button
+      >
+      <ion-button
+        expand="block"
+        fill="outline"
+        [disabled]="!charityId().trim() || check.running()"
+        (click)="check.run()"
+        >{{ 'clubGiftAid.getWarranted' | translate }}</ion-button
+      >
+      @if (login) {
+        <ion-button expand="block" fill="outline" (click)="openLogin()">{{
+          'clubGiftAid.login' | translate
+        }}</ion-button>
+      }
+      <p class="soft">55422</p>
+    </ion-content>
+  `,
+  styles: `
+    .yes {
+      color: var(--yes);
+    }
+    .error {
+      color: var(--no);
+    }
+  `,
+})
+export class ClubSignUpComponent {
+  private readonly api = inject(SwiftAidApiService);
+  private readonly opener = inject(SafariViewControllerService);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly login = Environment.giftAid.login;
+  protected readonly charityId = signal('');
+  protected readonly warranted = signal(false);
+
+  ionViewWillEnter(): void {
+    void this.load.run();
+  }
+
+  private readonly load = new Task(async () => {
+    const { attributes = [], getWarranted } = await this.api.getCharityId();
+    this.charityId.set(attributes.at(-1)?.value ?? '');
+    this.warranted.set(!!getWarranted?.warranted);
+  });
+
+  protected readonly update = new Task(async () => {
+    await this.api.setCharityId(this.charityId().trim());
+    void this.toasts.presentToast('clubGiftAid.saved');
+    await this.check.run();
+  });
+
+  protected readonly check = new Task(async () => {
+    const { getWarranted } = await this.api.getWarranted(this.charityId().trim());
+    this.warranted.set(!!getWarranted.warranted);
+  });
+
+  protected openLogin(): void {
+    void this.opener.openUrl(this.login);
+  }
+}

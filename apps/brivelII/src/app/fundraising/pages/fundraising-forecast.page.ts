@@ -1,0 +1,165 @@
+import { Component, computed, DestroyRef, type ElementRef, inject, signal, viewChild } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import {
+  type AbstractControl,
+  FormControl,
+  FormGroup,
+  ReactiveFormsModule,
+  type ValidationErrors,
+  Validators,
+} from '@angular/forms';
+import { mailValidators } from '@app/shared/data/validators';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonInput } from '@ionic/angular/ion-input';
+import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
+import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
+import { type ForecastAnswers, forecastOf, type ForecastTotals, wholePounds } from '../data/forecast';
+import { ForecastService } from '../data/forecast.service';
+
+const MOST = 5000;
+const text = (...more: (typeof Validators)['email'][]) =>
+  new FormControl('', { nonNullable: true, validators: more });
+const aNumber = [Validators.pattern(/^\s*\d+\s*$/), Validators.min(1), Validators.max(MOST)];
+
+/** What another answer makes necessary: how many juniors, and which other sport. */
+function belongTogether(form: AbstractControl): ValidationErrors | null {
+  const { haveJuniors, noOfJuniors, sport, otherSport } = form.value as Record<string, string | boolean>;
+  const lacksJuniors = haveJuniors && !String(noOfJuniors).trim();
+  const lacksSport = sport === 'Other' && !String(otherSport).trim();
+  return lacksJuniors || lacksSport ? { juniors: lacksJuniors, sport: lacksSport } : null;
+}
+
+/** Tells visitors what their club could raise, and mails them the whole forecast. */
+@Component({
+  selector: 'app-fundraising-forecast',
+  imports: [ionic, FundraisingPictureComponent, ReactiveFormsModule, TranslatePipe],
+  templateUrl: './fundraising-forecast.page.html',
+  styleUrl: './fundraising-forecast.page.css',
+})
+export class FundraisingForecastPage {
+  private readonly destroyRef = inject(DestroyRef);
+  private readonly forecasts = inject(ForecastService);
+
+  protected readonly initiative = Environment.fundraising.initiative;
+  protected readonly notice = Environment.fundraising.notice;
+  protected readonly sports = ['Cricket', 'Football', 'Hockey', 'Rugby', 'Other'];
+  protected readonly scenes = ['rewards', 'lottery', 'story', 'next'] as const;
+
+  protected readonly forecastForm = new FormGroup(
+    {
+      noOfMembers: text(Validators.required, ...aNumber),
+      haveJuniors: new FormControl(false, { nonNullable: true }),
+      noOfJuniors: text(),
+      ownClubhouse: text(Validators.required),
+      sport: text(Validators.required),
+      otherSport: text(),
+    },
+    { validators: belongTogether },
+  );
+  protected readonly downloadForm = new FormGroup({
+    clubName: text(Validators.required),
+    fullName: text(Validators.required),
+    email: text(Validators.required, ...mailValidators),
+  });
+
+  private readonly totals = signal<ForecastTotals | undefined>(undefined);
+  protected readonly calculating = signal(false);
+  protected readonly showDownload = signal(false);
+  protected readonly thankYou = signal(false);
+  /** Not while it is still being worked out. */
+  protected readonly total = computed(() => {
+    const totals = this.totals();
+    return totals && !this.calculating() ? wholePounds(totals.fundraisingTotal) : '';
+  });
+  private timers: ReturnType<typeof setTimeout>[] = [];
+
+  private readonly content = viewChild.required<IonContent>('content');
+  private readonly side = viewChild.required<ElementRef<HTMLElement>>('side');
+  private readonly result = viewChild<ElementRef<HTMLElement>>('result');
+  private readonly download = viewChild<ElementRef<HTMLElement>>('download');
+  private readonly otherSport = viewChild<IonInput>('other');
+
+  constructor() {
+    const { forecastForm } = this;
+    forecastForm.controls.haveJuniors.valueChanges.pipe(takeUntilDestroyed()).subscribe((haveJuniors) => {
+      const { noOfJuniors } = forecastForm.controls;
+      noOfJuniors.setValidators(haveJuniors ? aNumber : []);
+      noOfJuniors.updateValueAndValidity();
+    });
+    forecastForm.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => {
+      if (forecastForm.valid) return;
+      this.stop();
+      this.calculating.set(false);
+      this.totals.set(undefined);
+    });
+    forecastForm.valueChanges
+      .pipe(debounceTime(1000), takeUntilDestroyed())
+      .subscribe(() => forecastForm.valid && this.calculate());
+    this.destroyRef.onDestroy(() => this.stop());
+  }
+
+  /** Who chooses another sport says which. */
+  protected validatePart1(): void {
+    if (this.forecastForm.value.sport !== 'Other') return;
+    setTimeout(() => void this.otherSport()?.setFocus(), 300);
+  }
+
+  private calculate(): void {
+    const { noOfMembers, haveJuniors, noOfJuniors, ownClubhouse, sport } = this.forecastForm.getRawValue();
+    const answers: ForecastAnswers = {
+      noOfMembers: Number(noOfMembers),
+      noOfJuniors: haveJuniors ? Number(noOfJuniors) : 0,
+      ownClubhouse: ownClubhouse === 'Yes',
+      sport,
+    };
+    this.stop();
+    this.calculating.set(true);
+    this.totals.set(forecastOf(answers));
+    const after = (time: number, step: () => void) => this.timers.push(setTimeout(step, time));
+    after(2000, () => this.calculating.set(false));
+    after(3000, () => this.showDownload.set(true));
+    after(4000, () => void this.scroll());
+  }
+
+  private stop(): void {
+    for (const timer of this.timers) clearTimeout(timer);
+    this.timers = [];
+  }
+
+  /** To the result on a phone, beside the pictures to what follows it. */
+  private async scroll(): Promise<void> {
+    const side = this.side().nativeElement;
+    const isBeside = getComputedStyle(side).overflowY === 'auto';
+    if (isBeside) side.scrollTo({ top: this.download()?.nativeElement.offsetTop ?? 0, behavior: 'smooth' });
+    else
+      await this.content().scrollByPoint(
+        0,
+        this.result()?.nativeElement.getBoundingClientRect().top ?? 0,
+        300,
+      );
+  }
+
+  protected readonly submitDownload = new Task(async () => {
+    const totals = this.totals();
+    if (!totals || this.downloadForm.invalid) return;
+    const { noOfMembers, noOfJuniors, ownClubhouse, sport, otherSport } = this.forecastForm.getRawValue();
+    const answers = {
+      ...{ noOfMembers: Number(noOfMembers), noOfJuniors: Number(noOfJuniors) || 0 },
+      ...{ ownClubhouse: ownClubhouse === 'Yes', sport: otherSport || sport },
+    };
+    try {
+      await this.forecasts.send(this.downloadForm.getRawValue(), answers, totals);
+      this.thankYou.set(true);
+      this.failed.set(false);
+    } catch (error) {
+      console.warn('The forecast was not sent', error);
+      this.failed.set(true);
+    }
+  });
+  protected readonly failed = signal(false);
+}

@@ -1,0 +1,133 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { RequestError } from '@app/session/data/websocket.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { GiftAidDonor } from '@common/wire/fundraising';
+import type { CurrentUser } from '@common/wire/session';
+import { TranslatePipe } from '@ngx-translate/core';
+import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
+import { SwiftAidApiService } from '../data/swift-aid-api.service';
+
+type Step = 'checkAuth' | 'activeAuth' | 'inActiveAuth' | 'donorDetails';
+
+const fields = [
+  { name: 'email', autocomplete: 'email' },
+  { name: 'firstName', autocomplete: 'given-name' },
+  { name: 'lastName', autocomplete: 'family-name' },
+  { name: 'addressLine1', autocomplete: 'address-line1' },
+  { name: 'postCode', autocomplete: 'postal-code' },
+  { name: 'country', autocomplete: 'country-name' },
+] as const satisfies { name: keyof GiftAidDonor; autocomplete: string }[];
+const nobody: GiftAidDonor = {
+  ...{ email: '', firstName: '', lastName: '', addressLine1: '', postCode: '', country: '' },
+};
+
+/** The declaration by which the club gets the tax on a donation. Closes with the donor's id at the agency. */
+@Component({
+  selector: 'app-gift-aid-declaration',
+  imports: [ionic, FundraisingPictureComponent, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './gift-aid-declaration.page.html',
+  styleUrl: './gift-aid-declaration.page.css',
+})
+export class GiftAidDeclarationComponent extends ModalScreen<string> implements OnInit {
+  private readonly api = inject(SwiftAidApiService);
+
+  readonly user = input.required<CurrentUser>();
+
+  protected readonly agency = Environment.giftAid;
+  protected readonly fields = fields;
+  protected readonly page = signal<Step>('checkAuth');
+  protected readonly didDonationConfirm = signal(false);
+  protected readonly isOwnMoneyConfirm = signal(false);
+  protected readonly isDonationConfirm = signal(false);
+  protected readonly donorCreate = signal(nobody);
+  protected readonly isFilled = computed(() =>
+    Object.values(this.donorCreate()).every((value: string) => value.trim()),
+  );
+  /** The agency didn't answer: the donation stands without it. */
+  protected readonly noGiftAid = signal(false);
+  private readonly areConfirmed = computed(() => this.isOwnMoneyConfirm() && this.isDonationConfirm());
+  private donorId = '';
+
+  private readonly details = viewChild<ElementRef<HTMLElement>>('details');
+
+  constructor() {
+    super();
+  }
+
+  async ngOnInit(): Promise<void> {
+    this.fill();
+    try {
+      const { donorId = '', activeAuth } = await this.api.getDonorId(this.user().userAccountId, true);
+      this.donorId = donorId;
+      this.page.set(activeAuth ? 'activeAuth' : 'inActiveAuth');
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      this.noGiftAid.set(true);
+    }
+  }
+
+  private fill(): void {
+    const { email, firstName, lastName, address } = this.user();
+    const { address1: addressLine1 = '', postCode = '', country = '' } = address ?? {};
+    this.donorCreate.set({ email, firstName, lastName, addressLine1, postCode, country });
+  }
+
+  protected nextTo(): void {
+    this.didDonationConfirm.set(true);
+    this.page.set('donorDetails');
+  }
+
+  protected decline(): void {
+    void this.close();
+  }
+
+  protected change(name: keyof GiftAidDonor, value: string | null | undefined): void {
+    this.donorCreate.update((donor) => ({ ...donor, [name]: value ?? '' }));
+  }
+
+  protected clear(): void {
+    this.donorCreate.set(nobody);
+  }
+
+  protected confirmStatement(which: 'ownMoney' | 'donation', isOn: boolean): void {
+    (which === 'ownMoney' ? this.isOwnMoneyConfirm : this.isDonationConfirm).set(isOn);
+    if (this.page() === 'donorDetails' && which === 'donation' && isOn) {
+      this.details()?.nativeElement.scrollIntoView({ behavior: 'smooth' });
+    }
+    this.finishActive();
+  }
+
+  protected chooseYes(isOn: boolean): void {
+    this.didDonationConfirm.set(isOn);
+    this.finishActive();
+  }
+
+  /** Who declared it before only has to say that it holds for this donation, too. */
+  private finishActive(): void {
+    const isDone = this.page() === 'activeAuth' && this.didDonationConfirm() && this.areConfirmed();
+    if (isDone) void this.close(this.donorId);
+  }
+
+  protected readonly isReady = computed(() => this.isFilled() && this.areConfirmed());
+
+  protected readonly confirm = new Task(async () => {
+    const donor = this.donorCreate();
+    this.donorId ||= (await this.api.createDonor(donor)).donorId;
+    const { activeAuth } = await this.api.setDonorActiveAuth(donor, this.donorId);
+    if (activeAuth) await this.close(this.donorId);
+  });
+}
