@@ -16,10 +16,12 @@ export class RewardsActionComponent {
   readonly isDesktop = input.required<boolean>();
   readonly userHasKindred = input.required<boolean>();
   readonly userHasKindredDesktop = input.required<boolean>();
+  /** The ways to begin are shown already: it leads to the shops. */
+  readonly isLast = input(false);
   readonly chosen = output();
 
   protected readonly step = computed(() => {
-    if (!this.userHasKindred()) return 'begin';
+    if (!this.userHasKindred()) return this.isLast() ? 'shop' : 'begin';
     return this.isDesktop() && !this.userHasKindredDesktop() ? 'desktop' : 'open';
   });
 }

@@ -34,6 +34,7 @@ import { OpenRewardsService } from '../data/open-rewards.service';
           </ion-accordion>
         </ion-accordion-group>
         <app-rewards-action
+          [isLast]="true"
           [isDesktop]="isDesktop()"
           [userHasKindred]="userHasKindred()"
           [userHasKindredDesktop]="userHasKindredDesktop()"

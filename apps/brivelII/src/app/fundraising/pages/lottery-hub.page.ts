@@ -39,6 +39,10 @@ interface Resource {
     ion-button {
       margin-block: var(--space-2);
     }
+    .both {
+      display: flex;
+      gap: var(--space-2);
+    }
     .wrap {
       white-space: normal;
       font-weight: normal;

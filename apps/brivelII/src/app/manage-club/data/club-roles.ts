@@ -109,9 +109,10 @@ function off(...names: ClubAccess[]): ClubAccesses['access'] {
 export function rolesOf({ voucherAdministrator, address }: Contact): string[] {
   const { access = {}, roleRef } = address?.clubAccesses ?? {};
   const badge = (name: string, isShown: unknown) => (isShown ? [`badges.${name}`] : []);
+  const isFull = voucherAdministrator && !access.noClubAdmin;
   return [
-    ...(roleRef ? [`refs.${roleRef}.title`] : []),
-    ...badge('admin', voucherAdministrator && !roleRef),
+    ...(roleRef && !isFull ? [`refs.${roleRef}.title`] : []),
+    ...badge('admin', isFull || (voucherAdministrator && !roleRef)),
     ...badge('noPayments', voucherAdministrator && access.noPayments),
     ...badge('readOnlyFixtures', access.clubFixturesReadOnly),
     ...badge('clubFixtures', access.clubFixtures),

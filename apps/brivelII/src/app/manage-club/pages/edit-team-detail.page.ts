@@ -133,11 +133,12 @@ export class EditTeamDetailPage {
 
   private newLabel(): Partial<ContactLabel> {
     const above = this.edited.selectedContactLabel;
-    const [top] = this.rows() ?? [];
+    const [top, another] = (this.rows() ?? []).filter(({ depth }) => !depth);
     return {
       contactLabelId: -1,
       name: '',
-      parentContactLabelId: above > 0 ? above : (top?.label.contactLabelId ?? 0),
+      // A young club has its teams side by side, and nothing above them.
+      parentContactLabelId: above > 0 ? above : another ? 0 : (top?.label.contactLabelId ?? 0),
       sportCodeId: this.currentClub().sportCodeId,
       displayCommunications: true,
       ...Object.fromEntries(kinds.map((kind) => [kind, kind === 'displayTeam'])),

@@ -38,6 +38,15 @@ export class AlertsService {
         alert.querySelector<HTMLElement>('.alert-input')?.focus(),
       );
     }
+    // What a tap beside it may not close can still be left with the keyboard, where there is a way out.
+    const canLeave = options.buttons?.some(
+      (button) => typeof button !== 'string' && button.role === 'cancel',
+    );
+    if (options.backdropDismiss === false && canLeave) {
+      alert.addEventListener('keydown', ({ key }) => {
+        if (key === 'Escape') void alert.dismiss(undefined, 'cancel');
+      });
+    }
     this.alerts.push(alert);
     return alert;
   }

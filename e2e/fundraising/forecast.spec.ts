@@ -1,0 +1,52 @@
+import { expect, test } from '../journey';
+
+test('a visitor learns what the club could raise, and gets it by mail', async ({ page, server }) => {
+  await page.goto('/fundraising/forecast');
+  await page.getByLabel('No. of Members').fill('100');
+  await page.getByRole('radio', { name: 'Yes' }).click();
+  const choose = async (sport: string) => {
+    await page.locator('ion-select').click();
+    await page.locator('ion-popover').getByText(sport, { exact: true }).click();
+  };
+  await choose('Other');
+  await expect(page.getByLabel('Which sport?')).toBeVisible();
+  await choose('Football');
+  await expect(page.getByText('£5,058')).toBeVisible();
+  await page.getByLabel('Club Name*').fill('Tern Point');
+  await page.getByLabel('Your Name*').fill('Ana Ruiz');
+  await page.getByLabel('Email*').fill('ana@club.example');
+  await page.getByRole('button', { name: 'Get my forecast' }).click();
+  await expect(page.getByText('Thanks for your submission!')).toBeVisible();
+  const letter = server.world.outbox.letters.find(({ to }) => to === 'ana@club.example');
+  const [link = ''] = /http\S+\.pdf/.exec(letter?.text ?? '') ?? [];
+  expect((await page.request.get(link)).headers()['content-type']).toBe('application/pdf');
+});
+
+test.describe('in a British club', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('a donor adds Gift Aid once the club is known to the agency', async ({ page, pageOf, server }) => {
+    await page.goto('/app/manage/swiftAid/club');
+    await page.getByLabel('Charity ID / HMRC code').fill('AB12345');
+    await page.getByRole('button', { name: 'Update Charity ID / HMRC code' }).click();
+    await expect(page.getByText('Warranted: donations count')).toBeVisible();
+
+    const noor = await pageOf('Noor Haddad', 'saltmarsh');
+    await noor.goto('/app/payments');
+    await noor.getByRole('button', { name: 'Pay now' }).first().click();
+    await noor.getByText('Add', { exact: true }).click();
+    await noor.getByRole('button', { name: 'Add donation' }).click();
+    await noor.getByRole('button', { name: 'Pay', exact: true }).click();
+    await noor.getByRole('button', { name: 'Card', exact: true }).click();
+    await noor
+      .getByRole('button', { name: /^Pay £/ })
+      .last()
+      .click();
+    await noor.getByText('Yes, add Gift Aid').click();
+    await noor.getByText('This is my own money').click();
+    await expect(noor.getByRole('button', { name: 'Confirm', exact: true })).toBeDisabled();
+    await noor.getByText('not made as part of a sweepstake').click();
+    await noor.getByRole('button', { name: 'Confirm', exact: true }).click();
+    await expect.poll(() => server.received('makeDonation').length).toBe(1);
+  });
+});
