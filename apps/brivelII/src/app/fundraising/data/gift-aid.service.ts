@@ -26,7 +26,7 @@ export class GiftAidService {
       const charityId = attributes.at(-1)?.value;
       if (!charityId) return;
       const donorId = await this.modals.open(giftAidDeclaration, { user: this.account.getCurrentUser() });
-      if (donorId) for (const _ of donations) this.api.makeDonation(charityId, donorId);
+      if (donorId) donations.forEach(() => this.api.makeDonation(charityId, donorId));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Nobody was asked for Gift Aid', error.message);

@@ -140,8 +140,8 @@ export class EmailReportsPage {
         this.hasMore.set(false);
         this.closeEmail();
         this.closeModal();
-        // What was asked for the last club has failed by then.
-        setTimeout(() => void this.loadMore.run());
+        this.round++;
+        void this.loadMore.run();
       });
   }
 
@@ -157,12 +157,18 @@ export class EmailReportsPage {
     this.search.set(text);
   }
 
+  /** Counts the clubs that were looked at. */
+  private round = 0;
   protected readonly loadMore = new Task(async () => {
-    const known = this.emails() ?? [];
-    const page = await this.brivelMailService.getForwardedEmailsReports(known.length);
-    if (!page) return;
-    this.hasMore.set(page.length === PAGE);
-    this.emails.set([...known, ...page]);
+    for (let round = NaN; round !== this.round; ) {
+      round = this.round;
+      const known = this.emails() ?? [];
+      const page = await this.brivelMailService.getForwardedEmailsReports(known.length);
+      // Another club is there now, and waits for its own.
+      if (!page || round !== this.round) continue;
+      this.hasMore.set(page.length === PAGE);
+      this.emails.set([...known, ...page]);
+    }
   });
 
   protected async more({ target }: Event): Promise<void> {
