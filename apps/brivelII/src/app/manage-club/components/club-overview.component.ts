@@ -5,12 +5,13 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
 import { ionic } from '@app/shared/ionic';
 import { sumOf } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
-import { clubTools } from '../data/club-tools';
+import { clubTools, mayUse, type ToolName } from '../data/club-tools';
 import { ManageService } from '../data/manage.service';
 
 /** Who uses the app, and what the club took in on each of 90 days. */
@@ -24,6 +25,7 @@ export class ClubOverviewComponent {
   private readonly dates = inject(DateTimeService);
   private readonly manage = inject(ManageService);
   private readonly pages = inject(GotoPageService);
+  private readonly rights = inject(RightsService).rights;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly overview = toSignal(
@@ -56,8 +58,9 @@ export class ClubOverviewComponent {
     );
   });
 
-  protected leads(link: PageLink): boolean {
-    return this.pages.leads(link);
+  /** A treasurer sees how many use the app, but not who. */
+  protected leads(name: ToolName, link: PageLink): boolean {
+    return mayUse(name, this.rights()) && this.pages.leads(link);
   }
 
   protected async open(link: PageLink): Promise<void> {

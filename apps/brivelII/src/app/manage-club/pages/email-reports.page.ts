@@ -160,7 +160,7 @@ export class EmailReportsPage {
   /** Counts the clubs that were looked at. */
   private round = 0;
   protected readonly loadMore = new Task(async () => {
-    for (let round = NaN; round !== this.round; ) {
+    for (let round = NaN; round !== this.round;) {
       round = this.round;
       const known = this.emails() ?? [];
       const page = await this.brivelMailService.getForwardedEmailsReports(known.length);
