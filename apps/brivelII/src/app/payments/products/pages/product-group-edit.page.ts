@@ -1,28 +1,38 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { planTotal } from '@common/invoices';
 import type { ClubMedia } from '@common/wire/media';
 import type { LinkedProduct, Product, ProductGroup } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
 import { ProductImagesComponent } from '../components/product-images.component';
 import { ClubProductsService } from '../data/club-products.service';
+import { isAskedFor } from '../data/concession-rows';
+import { iconOf, kindIcons } from '../data/product-kinds';
+import { productPicture } from '../data/product-picture';
 
 const SHORTEST = 3;
 
 /** Several products that members see as one. */
 @Component({
   selector: 'app-product-group-edit',
-  imports: [ionic, ProductImagesComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, NgTemplateOutlet, ProductImagesComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './product-group-edit.page.html',
   styleUrl: './product-steps.css',
 })
 export class ProductGroupEditModalComponent extends ModalScreen<ProductGroup> {
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
 
   readonly products = input.required<Product[]>();
   readonly currentSeasonId = input.required<number>();
@@ -62,8 +72,22 @@ export class ProductGroupEditModalComponent extends ModalScreen<ProductGroup> {
     if (saved) await this.close(saved.productGroup);
   });
 
+  protected readonly picture = productPicture;
+
   constructor() {
     super();
+    addIcons({ ...kindIcons });
+  }
+
+  protected iconFor({ productType }: Product): string {
+    return iconOf[productType?.key ?? 'other'];
+  }
+
+  /** What it costs, and for how many it costs less. */
+  protected optionsOf(product: Product): string {
+    const count = product.concessionaryProducts.filter(isAskedFor).length;
+    const price = this.money.format(planTotal(product), product.currency, true);
+    return `${price} · ${this.language.text('clubProducts.options', { count })}`;
   }
 
   protected isLinked({ stripeProductId }: Product): boolean {

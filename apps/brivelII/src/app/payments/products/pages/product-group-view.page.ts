@@ -56,7 +56,7 @@ export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
   protected readonly rows = computed(() =>
     this.productGroup().linkedProducts.flatMap(({ stripeProductId, groupDisplayName }) => {
       const product = this.products().find((one) => one.stripeProductId === stripeProductId);
-      return product ? [{ product, name: groupDisplayName || product.displayName || product.title }] : [];
+      return product ? [{ product, name: groupDisplayName || product.title }] : [];
     }),
   );
 

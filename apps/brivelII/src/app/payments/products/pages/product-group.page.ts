@@ -2,7 +2,9 @@ import { Component, computed, inject, input, resource, signal } from '@angular/c
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
+import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -14,11 +16,13 @@ import { ProductGalleryComponent } from '../components/product-gallery.component
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { ProductGroupService } from '../data/product-group.service';
-import { lostTeams } from '../data/product-sections';
+import { lostTeams, sectionKeys, typeOfSection } from '../data/product-sections';
 import { productGroupEditor, productGroupView } from '../products.screens';
 
 /** What can be shown as one. */
 const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductType.Merchandise];
+
+const nothing = { groups: [] as ProductGroup[], products: [] as Product[], hasAutoPay: false };
 
 /** A group of products, for those who look after them. */
 @Component({
@@ -41,16 +45,22 @@ const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductTy
           <p>{{ group.description }}</p>
         }
         <p class="soft">{{ 'clubProducts.inGroup' | translate: { count: linked().length } }}</p>
-        <ion-list>
-          @for (row of linked(); track row.product.stripeProductId) {
-            <app-product-row
-              [product]="row.product"
-              [name]="row.name"
-              [lost]="lost(row.product)"
-              (open)="handleNav(row.product.stripeProductId)"
-            />
-          }
-        </ion-list>
+        @for (section of sections(); track section.key) {
+          <section>
+            <h2>{{ 'clubProducts.sections.' + section.key | translate }}</h2>
+            <ion-list>
+              @for (row of section.rows; track row.product.stripeProductId) {
+                <app-product-row
+                  [product]="row.product"
+                  [name]="row.name"
+                  [autoPayEnabled]="known().hasAutoPay"
+                  [lost]="lost(row.product)"
+                  (open)="handleNav(row.product.stripeProductId)"
+                />
+              }
+            </ion-list>
+          </section>
+        }
         <div class="buttons">
           <ion-button fill="outline" (click)="editGroup(group)">{{
             'productGroup.edit' | translate
@@ -69,6 +79,8 @@ const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductTy
   styleUrl: './product-steps.css',
 })
 export class ProductGroupPageComponent {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly manage = inject(ManageService);
@@ -82,9 +94,10 @@ export class ProductGroupPageComponent {
   private readonly saved = signal<ProductGroup | undefined>(undefined);
   protected readonly list = resource({
     loader: async () => {
-      const [seasons, types] = await Promise.all([
+      const [seasons, types, hasAutoPay] = await Promise.all([
         this.cps.getAllClubSeasons({ remembered: true }),
         this.cps.getProductTypes(true),
+        this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub()),
       ]);
       const current = await this.cps.getCurrentClubSeason();
       const ids = [current, ...(seasons || [])].flatMap((season) => (season ? season.clubSeasonId : []));
@@ -96,14 +109,12 @@ export class ProductGroupPageComponent {
           ...product,
           productType: (types || []).find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
         }));
-        return { groups, products };
+        return { groups, products, hasAutoPay };
       }
-      return { groups: [], products: [] };
+      return nothing;
     },
   });
-  private readonly known = computed(() =>
-    this.list.hasValue() ? this.list.value() : { groups: [], products: [] },
-  );
+  protected readonly known = computed(() => (this.list.hasValue() ? this.list.value() : nothing));
   protected readonly productGroup = computed(
     () =>
       this.saved() ??
@@ -113,6 +124,14 @@ export class ProductGroupPageComponent {
     (this.productGroup()?.linkedProducts ?? []).flatMap(({ stripeProductId, groupDisplayName }) => {
       const product = this.known().products.find((one) => one.stripeProductId === stripeProductId);
       return product ? [{ product, name: groupDisplayName || product.title }] : [];
+    }),
+  );
+
+  /** By their kind, in the order of its name. */
+  protected readonly sections = computed(() =>
+    [...sectionKeys].sort().flatMap((key) => {
+      const rows = this.linked().filter(({ product }) => product.productType?.key === typeOfSection[key]);
+      return rows.length ? [{ key, rows }] : [];
     }),
   );
 
