@@ -1,4 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, output, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,9 +17,13 @@ import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
 import { PassBuyersService } from '../data/pass-buyers.service';
 import { PassService } from '../data/pass.service';
+import { productPicture } from '../data/product-picture';
+import { ProductTeamsService } from '../data/product-teams.service';
 
 /** So many days stand in the strip; the others are counted. */
 const SHOWN = 4;
+
+const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => spacesTaken >= spacesAvailable;
 
 /** A pass: which days it opens, who has it, and for whom it can be bought. */
 @Component({
@@ -32,6 +38,7 @@ export class PassCardComponent {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
+  private readonly teamsOf = inject(ProductTeamsService);
 
   readonly pass = input.required<Product>();
   readonly passEvents = input<EventFixture[]>([]);
@@ -55,11 +62,16 @@ export class PassCardComponent {
   protected readonly days = computed(() => this.passEvents().slice(0, SHOWN));
   protected readonly more = computed(() => this.passEvents().length - this.days().length);
   protected readonly isAvailable = computed(() => isOnSale(this.pass()));
-  protected readonly full = computed(
-    () =>
-      this.passEvents().filter(
-        ({ spacesAvailable = 0, spacesTaken = 0 }) => spacesAvailable > 0 && spacesTaken >= spacesAvailable,
-      ).length,
+  private readonly withPlaces = computed(() =>
+    this.passEvents().filter(({ spacesAvailable = 0 }) => spacesAvailable > 0),
+  );
+  protected readonly full = computed(() => this.withPlaces().filter(isFull).length);
+  /** They have places for some only, and a few are left. */
+  protected readonly limited = computed(() => this.withPlaces().length - this.full());
+  protected readonly picture = computed(() => productPicture(this.pass().clubMedias));
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly teams = computed(() =>
+    this.teamsOf.getTeamNames(this.pass().contactLabelIds, this.labels() ?? []).join(', '),
   );
 
   protected readonly buy = new Task(async () => {
