@@ -114,6 +114,8 @@ export interface Credit {
   amount?: number;
   clubIncome?: number;
   notes: string;
+  /** Who gets a new one. */
+  contact?: Contact;
 }
 
 /** Open it with `InvoiceOptionsService.applyCreditNote`, which sends it. */

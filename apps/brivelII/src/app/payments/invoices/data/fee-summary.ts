@@ -38,3 +38,27 @@ export function feeTotals(rows: readonly EventFeeSummary[]): FeeTotals {
 export const whoOwes = (rows: readonly EventFeeSummary[]): number[] => [
   ...new Set(rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds)),
 ];
+
+/** What several teams have in common, once, with what all of them paid for it. */
+export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
+  const byId = new Map<number, [EventFeeSummary, ...EventFeeSummary[]]>();
+  for (const row of rows) {
+    const known = byId.get(row.event.eventFixtureId);
+    if (known) known.push(row);
+    else byId.set(row.event.eventFixtureId, [row]);
+  }
+  return [...byId.values()].map((all) => {
+    const [row] = all;
+    if (all.length === 1) return row;
+    const sum = (of: (row: EventFeeSummary) => number) => sumOf(all.map(of));
+    return {
+      ...row,
+      ...feeTotals(all),
+      totalInvoiced: sum(({ totalInvoiced }) => totalInvoiced),
+      totalFinesInvoiced: sum(({ totalFinesInvoiced }) => totalFinesInvoiced),
+      totalOwing: sum(({ totalOwing }) => totalOwing),
+      spacesTaken: sum(({ spacesTaken }) => spacesTaken),
+      owingUserAccountIds: whoOwes(all),
+    };
+  });
+}

@@ -151,17 +151,20 @@ export class InvoiceOptionsService {
     });
   }
 
-  /** A credit for who owes nothing at the moment. Their next monthly payment is less. */
-  async giveCredit(user: Contact, currentUser: CurrentUser): Promise<boolean> {
+  /**
+   * A credit for who owes nothing at the moment. Their next monthly payment is less. Without a member one is chosen there.
+   */
+  async giveCredit(user: Contact | undefined, currentUser: CurrentUser): Promise<boolean> {
     const wish = await this.modals.open(
       creditNote,
       { user, currentUser, fromAdmin: true },
       { backdropDismiss: false },
     );
-    if (!wish) return false;
+    const member = wish?.contact;
+    if (!member) return false;
     const request = {
       ...{ stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1 },
-      ...{ targetUserAccountId: user.userAccountId, amount: Number(wish.amount), notes: wish.notes ?? '' },
+      ...{ targetUserAccountId: member.userAccountId, amount: Number(wish.amount), notes: wish.notes ?? '' },
     };
     return !!(await this.held(this.invoices.applyCreditNote(request), LONG));
   }

@@ -19,3 +19,10 @@ it('has a card for each membership of who has no number, and one for who has nei
   expect(cardsOf({ number: '-1' }, bought).map(({ title }) => title)).toEqual(['Adult', 'Gym']);
   expect(cardsOf(undefined, { products: [] })).toHaveLength(1);
 });
+
+it('is valid for nobody who owes the membership or waits to be let in', () => {
+  const owing = { products: [], hasMembership: false, notRequired: false };
+  expect(cardsOf({ number: 'A123' }, owing, season)).toEqual([{ number: 'A123', missing: 'payment' }]);
+  expect(cardsOf(undefined, undefined, season, true)).toEqual([{ missing: 'acceptance' }]);
+  expect(cardsOf(undefined, { ...owing, notRequired: true }, season)[0]).toMatchObject(season);
+});

@@ -10,17 +10,24 @@ export interface MembershipCard {
   expiry?: string;
   endTimestamp?: number;
   season?: string;
+  /** Why it isn't valid. */
+  missing?: 'acceptance' | 'payment';
 }
 
 /** One card with the member's number, or else one for each membership that they bought. */
 export function cardsOf(
   membership: ClubData['clubMembership'],
-  checked?: Pick<CheckedMembership, 'clubSeason' | 'products'>,
+  checked?: Pick<CheckedMembership, 'clubSeason' | 'products'> & Partial<CheckedMembership>,
   season?: Pick<ClubSeason, 'endTimestamp'>,
+  waits = false,
 ): MembershipCard[] {
   const number = written(membership?.number);
+  const expiry = written(membership?.expiry);
+  // A steward at the gate trusts the card. What the club wrote itself holds without a payment.
+  const owes = checked?.hasMembership === false && !checked.notRequired && !expiry;
+  if (waits || owes) return [{ number, missing: waits ? 'acceptance' : 'payment' }];
   const validity: MembershipCard = {
-    expiry: written(membership?.expiry),
+    expiry,
     endTimestamp: season && season.endTimestamp > -1 ? season.endTimestamp : undefined,
     season: checked?.clubSeason?.title,
   };

@@ -71,7 +71,7 @@ export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invo
 }
 
 /** Whom it is for: who pays it, unless it names others. Guests belong to who brings them. */
-function concerned({ stripeInvoiceItems, userAccountId: payer }: Invoice): Set<number> {
+export function concerned({ stripeInvoiceItems, userAccountId: payer }: Invoice): Set<number> {
   const named = stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   return new Set(named.length ? named : [payer]);
 }

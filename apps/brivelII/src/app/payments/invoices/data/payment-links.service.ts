@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -6,6 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
+import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { ClubInvoicesService } from './club-invoices.service';
 import { InvoiceOptionsService } from './invoice-options.service';
@@ -14,6 +16,7 @@ import { InvoiceOptionsService } from './invoice-options.service';
 @Injectable({ providedIn: 'root' })
 export class PaymentLinksService {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
@@ -24,9 +27,20 @@ export class PaymentLinksService {
   /** Children have no address: their guardian gets the mail. */
   async sendPaymentLinks(members: Contact[]): Promise<void> {
     let count = 0;
+    const unreachable: string[] = [];
     await this.progress.each('teamPayments.sending', members, async (member) => {
-      if (await this.sendPaymentLink(member)) count++;
+      const sent = await this.sendPaymentLink(member);
+      if (sent) count++;
+      if (sent === undefined) unreachable.push(fullName(member));
     });
+    if (unreachable.length) {
+      // Nobody can be asked again before that is mended, so it stays until it is read.
+      const names = unreachable.join(', ');
+      const message = this.language.text('teamPayments.noAddress', { count, names });
+      const header = 'No email linked to account';
+      const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
+      return alert.present();
+    }
     void this.toasts.presentToast(this.language.text('teamPayments.linksSent', { count }));
   }
 

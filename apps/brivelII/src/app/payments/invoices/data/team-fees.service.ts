@@ -17,7 +17,7 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import type { Holder } from './holders';
-import { deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
+import { concerned, deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
 import { TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
 
 /** What a member owes and has paid. */
@@ -70,19 +70,31 @@ export class TeamFeesService {
     const all = await firstKnown(this.book.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (this.isWholeClub(contactLabelId)) return live;
-    const asked =
-      contactLabelId === WHOLE_CLUB
-        ? this.teamPayments.teamsIManage().map((team) => team.contactLabelId)
-        : [contactLabelId];
-    const labels = new Set(
-      asked.flatMap((id) => [id, ...this.cls.findSubLabels(id).map((label) => label.contactLabelId)]),
-    );
+    const labels = this.labelsOf(contactLabelId);
     return live.filter(({ addressLabels }) =>
       addressLabels.some(
         (place) =>
           isLive(place) && labels.has(place.contactLabelId) && (!playersOnly || place.clubRole.isPlayer),
       ),
     );
+  }
+
+  /** A team with what lies below it, or all of one's own. */
+  private labelsOf(contactLabelId: number): ReadonlySet<number> {
+    const own = this.teamPayments.teamsIManage().map((team) => team.contactLabelId);
+    const asked = contactLabelId === WHOLE_CLUB ? own : [contactLabelId];
+    return new Set(
+      asked.flatMap((id) => [id, ...this.cls.findSubLabels(id).map((label) => label.contactLabelId)]),
+    );
+  }
+
+  /** Who is in a team only for somebody else's sake. */
+  private guardiansIn(contactLabelId: number): (member: Contact) => boolean {
+    const labels = this.labelsOf(contactLabelId);
+    return ({ addressLabels }) =>
+      !addressLabels.some(
+        (place) => isLive(place) && labels.has(place.contactLabelId) && place.clubRole.name !== 'Guardian',
+      );
   }
 
   /** Of one kind, or without it all that is owed; false when that can't be found out. */
@@ -102,7 +114,11 @@ export class TeamFeesService {
       this.autoPay.checkClubAutoPay(club),
     ]);
     if (!due || !history) return false;
-    const fits = (invoice: Invoice) => !type || kindOf(invoice) === type;
+    const isGuardian = this.isWholeClub(contactLabelId) ? () => false : this.guardiansIn(contactLabelId);
+    const guardians = new Set(members.filter(isGuardian).map(({ userAccountId }) => userAccountId));
+    // What a mother owes to another team is none of this coach's business.
+    const fits = (invoice: Invoice) =>
+      (!type || kindOf(invoice) === type) && [...concerned(invoice)].some((id) => !guardians.has(id));
     // Of an instalment plan only what is due now.
     const listed = new Set(ids);
     // Each of a family holds what was bought together, but only one of them owes it.

@@ -44,3 +44,13 @@ it('counts every member, also while the club’s members only begin to arrive', 
   expect(fees && fees.length).toBeGreaterThan(players.length * 0.9);
   expect(fees && fees.filter(({ paidInvoices }) => paidInvoices.length).length).toBeGreaterThan(20);
 });
+
+it('shows a coach what is owed for the team, not what its players’ parents owe elsewhere', async () => {
+  const { enter, world } = await signIn('Oluwaseun Adébáyò-Fairweather');
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  enter('saltmarsh');
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const fees = (await TestBed.inject(TeamFeesService).fees(team.teamId)) || [];
+  const noor = fees.find(({ contact }) => contact.userAccountId === id('Noor Haddad'));
+  expect(noor).toMatchObject({ invoices: [], amountDue: 0, autoPay: 0 });
+});

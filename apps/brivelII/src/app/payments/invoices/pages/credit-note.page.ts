@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
@@ -7,8 +8,11 @@ import { NumberInputComponent } from '@app/shared/components/number-input.compon
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
+import { firstKnown } from '@common/first-known';
 import { isPaid } from '@common/invoices';
+import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -46,7 +50,9 @@ const SHORTEST_NOTE = 4;
   `,
 })
 export class CreditNoteModalComponent extends ModalScreen<Credit> {
+  private readonly book = inject(AddressBookService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly modals = inject(ModalService);
 
   /** Without one the credit waits for the member's next monthly payment. */
   readonly invoice = input<Invoice>();
@@ -64,6 +70,8 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
   protected readonly section = linkedSignal<'' | 'fromPrevious' | 'creditNote'>(() =>
     this.invoice() ? '' : 'creditNote',
   );
+  /** Who gets a new credit. */
+  protected readonly selectedUser = linkedSignal(() => this.user());
   protected readonly selectedStripeInvoiceId = signal(-1);
   protected readonly amount = signal(0);
   protected readonly notes = signal('');
@@ -87,7 +95,9 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
     const isExplained = this.notes().trim().length >= SHORTEST_NOTE;
     return (
       isExplained &&
-      (this.section() === 'creditNote' ? this.amount() > 0 : this.selectedStripeInvoiceId() > 0)
+      (this.section() === 'creditNote'
+        ? this.amount() > 0 && !!(this.invoice() || this.selectedUser())
+        : this.selectedStripeInvoiceId() > 0)
     );
   });
 
@@ -99,12 +109,20 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
     this.section.set('');
   }
 
+  protected async showOptions(): Promise<void> {
+    const all = await firstKnown(this.book.viewAddressBook);
+    const members = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
+    const title = 'teamPayments.selectMember';
+    const chosen = await this.modals.open(selectContact, { members, title });
+    if (chosen) this.selectedUser.set(chosen === 'none' ? undefined : chosen);
+  }
+
   protected async save(): Promise<void> {
     if (!this.isComplete()) return;
     const notes = this.notes().trim();
     await this.close(
       this.section() === 'creditNote'
-        ? { amount: this.amount(), notes }
+        ? { amount: this.amount(), notes, contact: this.selectedUser() }
         : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes },
     );
   }

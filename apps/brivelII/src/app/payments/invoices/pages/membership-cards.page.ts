@@ -17,7 +17,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { relativeIds } from '@common/members';
+import { isWaiting, relativeIds } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
@@ -78,7 +78,12 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       : { season: undefined, memberships: [] };
     return this.people().map((person, at) => ({
       person,
-      cards: cardsOf(person.address?.clubData?.clubMembership, memberships[at], season || undefined),
+      cards: cardsOf(
+        person.address?.clubData?.clubMembership,
+        memberships[at],
+        season || undefined,
+        isWaiting(person),
+      ),
     }));
   });
 

@@ -11,6 +11,7 @@ import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../data/club-invoices.service';
+import { byEvent } from '../data/fee-summary';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { shownSeason } from '../data/shown-season';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
@@ -155,13 +156,11 @@ export class TeamPaymentsEventListPage {
         ? { season, kind: this.feeType(), teams }
         : undefined;
     },
-    loader: ({ params: { season, kind, teams } }): Promise<EventFeeSummary[] | false> => {
-      if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary(teams, season);
-      return this.invoices.getManagerTicketSummary(
-        teams,
-        season,
-        kind === 'training' ? 'Training' : 'Social',
-      );
+    loader: async ({ params: { season, kind, teams } }): Promise<EventFeeSummary[] | false> => {
+      const rows = await (kind === 'matchFee'
+        ? this.invoices.managerMatchFeeSummary(teams, season)
+        : this.invoices.getManagerTicketSummary(teams, season, kind === 'training' ? 'Training' : 'Social'));
+      return rows && byEvent(rows);
     },
   });
   /** Thousands of cards at once would hold a phone up. */
