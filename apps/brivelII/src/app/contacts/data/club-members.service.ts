@@ -1,6 +1,9 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import type { RightBarMessage } from '@app/shared/data/pane-messages';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Observable } from 'rxjs';
 import { MembersService } from './members.service';
@@ -27,6 +30,15 @@ export class ClubMembersService {
   readonly members: Observable<Contact[] | undefined> = this.all;
   /** The last time nobody came. */
   readonly membersFailed = signal(false);
+
+  constructor() {
+    inject(PaneMessagesService).rightBarMessages.subscribe((message) => {
+      // What was shown and not written comes to the device again when the club is next opened.
+      this.hearOfMember(message)?.catch((error) => {
+        if (!(error instanceof RequestError)) console.error(error);
+      });
+    });
+  }
 
   get list(): readonly Contact[] | undefined {
     return this.all.value;
@@ -86,6 +98,25 @@ export class ClubMembersService {
     const edited = this.all.value?.filter((member) => member.userAccountId === userAccountId).map(change);
     if (edited?.length) this.show(edited);
     return this.stored.change(userAccountId, change);
+  }
+
+  /** The pages beside the tables tell of a member whom they changed. */
+  private hearOfMember(message: RightBarMessage): Promise<void> | undefined {
+    switch (message.action) {
+      case 'contactUpdated':
+      case 'deletedContact':
+        return this.change(message.contact);
+      case 'addressNotesUpdated': {
+        const { userAccountId, notes } = message;
+        return this.edit(userAccountId, (member) => ({ ...member, address: { ...member.address, notes } }));
+      }
+      case 'addressLabelsUpdated': {
+        const { userAccountId, addressLabels } = message;
+        return this.edit(userAccountId, (member) => ({ ...member, addressLabels }));
+      }
+      default:
+        return undefined;
+    }
   }
 
   private show(members: readonly Contact[]): void {

@@ -1,14 +1,14 @@
 import { computed, inject, Injectable, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import {
-  type MatchFilterEntry,
-  type MemberSelections,
-  type SelectedInvitee,
-  type SelectionChangeSet,
-} from '@app/payments/invoices/data/payment-center.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import type {
+  MatchFilterEntry,
+  MemberSelections,
+  SelectedInvitee,
+  SelectionChangeSet,
+} from '@app/shared/data/selection-changes';
 import { calcEvContactLabels, isCancelled, isDrafted, isSelected, startOf } from '@common/events';
 import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
 import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';

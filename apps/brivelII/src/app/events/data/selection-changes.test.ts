@@ -1,4 +1,4 @@
-import type { SelectionUpdate } from '@app/payments/invoices/data/payment-center.service';
+import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { isSelected } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';

@@ -2,7 +2,7 @@ import type {
   SelectionChange,
   SelectionChangeSet,
   SelectionUpdate,
-} from '@app/payments/invoices/data/payment-center.service';
+} from '@app/shared/data/selection-changes';
 import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import { putUser } from './invited';

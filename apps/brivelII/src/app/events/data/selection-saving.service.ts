@@ -1,5 +1,5 @@
+import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { inject, Injectable } from '@angular/core';
-import type { SelectionUpdate } from '@app/payments/invoices/data/payment-center.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';

@@ -1,16 +1,16 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import {
-  PaymentCenterService,
-  type SelectedInvitee,
-  type SelectionChange,
-  type SelectionChangeSet,
-  type SelectionUpdate,
-} from '@app/payments/invoices/data/payment-center.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type {
+  SelectedInvitee,
+  SelectionChange,
+  SelectionChangeSet,
+  SelectionUpdate,
+} from '@app/shared/data/selection-changes';
 import { calcEvContactLabels, isDrafted } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
@@ -33,7 +33,7 @@ const lists = {
   templateUrl: './multi-select.page.html',
 })
 export class MultiSelectComponent {
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly info = inject(MoreInfoService);
   private readonly rights = inject(EventRightsService);
   private readonly utils = inject(EventFixtureUtilsService);
@@ -54,7 +54,7 @@ export class MultiSelectComponent {
   protected readonly isDraft = isDraft;
 
   constructor() {
-    this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
+    this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       switch (message.action) {
         case 'listUpdated':
           return this.people.set(message.selectedInviteUsers);
@@ -73,7 +73,7 @@ export class MultiSelectComponent {
 
   protected start(): void {
     this.isEditing.set(true);
-    this.centre.rightBarMessages.next({ action: 'startEditSelection' });
+    this.paneMessages.rightBarMessages.next({ action: 'startEditSelection' });
   }
 
   protected clear(): void {
@@ -81,7 +81,7 @@ export class MultiSelectComponent {
   }
 
   protected unselect(inviteUser: SelectedInvitee): void {
-    this.centre.rightBarMessages.next({ action: 'unselect', inviteUser });
+    this.paneMessages.rightBarMessages.next({ action: 'unselect', inviteUser });
   }
 
   protected setAction(action: unknown): void {
@@ -101,7 +101,7 @@ export class MultiSelectComponent {
       contact: person.contact,
       selection: this.changesFor(person, event, type),
     }));
-    this.centre.rightBarMessages.next({ action: 'confirmMultipleChanges', selections });
+    this.paneMessages.rightBarMessages.next({ action: 'confirmMultipleChanges', selections });
   }
 
   protected isYoung({ contact }: SelectedInvitee): boolean {

@@ -1,5 +1,4 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import type { SelectionUpdate } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -9,6 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
+import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { PendingContactUpdates } from '../data/selection-changes';
 import { SelectionSavingService } from '../data/selection-saving.service';

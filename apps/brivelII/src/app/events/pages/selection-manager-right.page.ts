@@ -1,12 +1,10 @@
 import { Component, DestroyRef, ElementRef, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import {
-  type MatchFilterEntry,
-  PaymentCenterService,
-} from '@app/payments/invoices/data/payment-center.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MatchFilterService } from '../data/match-filter.service';
 
@@ -82,7 +80,7 @@ const BEFORE_FILTER = 500;
   `,
 })
 export class SelectionManagerRightComponent {
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly filters = inject(MatchFilterService);
   private readonly tutorials = inject(TutorialOpenerService);
 
@@ -97,7 +95,7 @@ export class SelectionManagerRightComponent {
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
-    this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
+    this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action !== 'matchesLoaded') return;
       this.matches.set(message.data);
       this.openItself();
@@ -114,7 +112,7 @@ export class SelectionManagerRightComponent {
 
   protected async checkFilter(tap: Event): Promise<void> {
     const data = await this.filters.choose(this.matches(), tap);
-    if (data) this.centre.rightBarMessages.next({ action: 'applyFilter', data });
+    if (data) this.paneMessages.rightBarMessages.next({ action: 'applyFilter', data });
   }
 
   protected openTutorial(): void {

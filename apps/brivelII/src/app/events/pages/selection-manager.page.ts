@@ -16,11 +16,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail } from '@app/member/member.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import {
-  type MatchFilterEntry,
-  PaymentCenterService,
-  type RightBarMessage,
-} from '@app/payments/invoices/data/payment-center.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -34,6 +30,9 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type { RightBarMessage } from '@app/shared/data/pane-messages';
+import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';
@@ -82,6 +81,7 @@ export class SelectionManagerPage {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
   private readonly filters = inject(MatchFilterService);
   private readonly labels = inject(ContactLabelService);
@@ -123,15 +123,15 @@ export class SelectionManagerPage {
   private following: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => this.hear(message));
+    this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => this.hear(message));
     effect(() => this.board.hidesAll.set(this.isNarrow()));
     effect(() => {
       const isClean = !this.board.pendingUpdates().length;
-      this.centre.selectionManagerHasNotPending = isClean;
+      this.paneMessages.selectionManagerHasNotPending = isClean;
     });
     effect(() => {
       const data = this.board.matches();
-      untracked(() => this.centre.selectionManagerMsg.next({ action: 'matchesLoaded', data }));
+      untracked(() => this.paneMessages.selectionManagerMsg.next({ action: 'matchesLoaded', data }));
     });
     effect(() => {
       const pane = this.pane();
@@ -149,14 +149,14 @@ export class SelectionManagerPage {
     void this.findSections();
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.timer);
-      this.centre.selectionManagerHasNotPending = true;
+      this.paneMessages.selectionManagerHasNotPending = true;
     });
   }
 
   /** Its own pages, and what the filter offers. */
   private async initRightMenu(pane: IonNav): Promise<void> {
     await pane.setRoot(SelectionManagerRightComponent);
-    this.centre.selectionManagerMsg.next({ action: 'matchesLoaded', data: this.board.matches() });
+    this.paneMessages.selectionManagerMsg.next({ action: 'matchesLoaded', data: this.board.matches() });
   }
 
   /** Who coaches a team but no section has the teams. */
@@ -228,7 +228,7 @@ export class SelectionManagerPage {
     const [only] = selectedInviteUsers;
     const active = await pane.getActive();
     if (selectedInviteUsers.length > 1 && active?.component === MultiSelectComponent) {
-      this.centre.selectionManagerMsg.next({ action: 'listUpdated', selectedInviteUsers });
+      this.paneMessages.selectionManagerMsg.next({ action: 'listUpdated', selectedInviteUsers });
       return;
     }
     if (await pane.canGoBack()) await pane.popToRoot({ animated: false });
@@ -253,7 +253,7 @@ export class SelectionManagerPage {
       case 'confirmInidividualChanges':
         this.editSelection.set(false);
         this.board.processIndividualChanges(message.contact, message.selection);
-        this.centre.selectionManagerMsg.next({ action: 'selectionEnd' });
+        this.paneMessages.selectionManagerMsg.next({ action: 'selectionEnd' });
         return this.checkSelectedInviteUsers();
       case 'confirmMultipleChanges':
         this.editSelection.set(false);
@@ -261,7 +261,7 @@ export class SelectionManagerPage {
           this.board.processIndividualChanges(contact, selection);
         }
         this.clearSelection();
-        this.centre.selectionManagerMsg.next({ action: 'selectionEnd' });
+        this.paneMessages.selectionManagerMsg.next({ action: 'selectionEnd' });
         return this.checkSelectedInviteUsers();
       case 'clearSelection':
         return this.clearSelection();
@@ -284,7 +284,7 @@ export class SelectionManagerPage {
 
   protected stopEditing(): void {
     this.editSelection.set(false);
-    this.centre.selectionManagerMsg.next({ action: 'selectionEnd' });
+    this.paneMessages.selectionManagerMsg.next({ action: 'selectionEnd' });
   }
 
   /** Says to the page in the pane where those who are marked shall go. */
@@ -295,7 +295,7 @@ export class SelectionManagerPage {
     const inviteUser = event.eventUsersData?.data.find(
       ({ userAccountId }) => userAccountId === only?.row.eventUser.userAccountId,
     );
-    this.centre.selectionManagerMsg.next({ action, event, inviteUser });
+    this.paneMessages.selectionManagerMsg.next({ action, event, inviteUser });
     this.paneMoves.emit('size_medium');
   }
 
@@ -380,7 +380,7 @@ export class SelectionManagerPage {
     if (!result) return;
     this.clearSelection();
     if (result === 'exit') {
-      this.centre.selectionManagerHasNotPending = true;
+      this.paneMessages.selectionManagerHasNotPending = true;
       await this.leave();
     } else {
       this.checkSelectedInviteUsers();

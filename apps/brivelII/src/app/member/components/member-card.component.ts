@@ -1,6 +1,5 @@
 import { Component, computed, effect, ElementRef, inject, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -17,6 +16,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService, playerRoleOf } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { TeamRoleItemComponent } from './team-role-item.component';
 
 /** So long the screen waits for an answer. A later one still counts. */
@@ -93,14 +93,14 @@ export class MemberCardComponent {
   });
 
   constructor() {
-    const centre = inject(PaymentCenterService);
+    const paneMessages = inject(PaneMessagesService);
     let before = '';
     effect(() => {
       if (!this.adminView()) return;
       const { userAccountId, addressLabels } = this.member();
       const now = JSON.stringify(addressLabels);
       if (before && now !== before) {
-        centre.rightBarMessages.next({ action: 'addressLabelsUpdated', userAccountId, addressLabels });
+        paneMessages.rightBarMessages.next({ action: 'addressLabelsUpdated', userAccountId, addressLabels });
       }
       before = now;
     });

@@ -1,17 +1,17 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import {
-  type MemberSelections,
-  PaymentCenterService,
-  type SelectionChange,
-  type SelectionChangeSet,
-  type SelectionEntry,
-  type SelectionUpdate,
-} from '@app/payments/invoices/data/payment-center.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type {
+  MemberSelections,
+  SelectionChange,
+  SelectionChangeSet,
+  SelectionEntry,
+  SelectionUpdate,
+} from '@app/shared/data/selection-changes';
 import { isDrafted, isSelected } from '@common/events';
 import { labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -43,7 +43,7 @@ const updates: Record<ChangeList, Pick<SelectionUpdate, 'actionCategory' | 'acti
   styleUrl: './member-selection.component.css',
 })
 export class MemberSelectionComponent {
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
 
   readonly contact = input.required<Contact>();
   readonly selection = input.required<MemberSelections>();
@@ -61,7 +61,7 @@ export class MemberSelectionComponent {
   protected readonly isDraft = (eventUser: EventUser) => isDrafted(eventUser) && !isSelected(eventUser);
 
   constructor() {
-    this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
+    this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action === 'selectionEnd') {
         // All of it has been taken in; what stayed here would be done twice.
         this.changes.set(nothing);
@@ -81,7 +81,7 @@ export class MemberSelectionComponent {
 
   protected start(): void {
     this.editingSelection.set(true);
-    this.centre.rightBarMessages.next({ action: 'startEditSelection' });
+    this.paneMessages.rightBarMessages.next({ action: 'startEditSelection' });
   }
 
   protected removeSelection({ event, eventUser }: SelectionEntry): void {
@@ -102,7 +102,7 @@ export class MemberSelectionComponent {
 
   protected confirmChanges(): void {
     this.savingSelectionChanges.set(true);
-    this.centre.rightBarMessages.next({
+    this.paneMessages.rightBarMessages.next({
       action: 'confirmInidividualChanges',
       contact: this.contact(),
       selection: this.changes(),

@@ -1,5 +1,4 @@
 import { inject, Injectable } from '@angular/core';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -10,6 +9,7 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import { isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
 /** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
 export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
@@ -24,7 +24,7 @@ export interface Kept {
 export class MassDeleteService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly language = inject(LanguageService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly progress = inject(ProgressService);
@@ -77,7 +77,7 @@ export class MassDeleteService {
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
     const contact = await this.book.markAsDeleted(userAccountId);
     if (!contact) return 'refused';
-    this.centre.rightBarMessages.next({ action: 'deletedContact', contact });
+    this.paneMessages.rightBarMessages.next({ action: 'deletedContact', contact });
     return undefined;
   }
 

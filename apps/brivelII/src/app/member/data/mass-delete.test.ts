@@ -1,5 +1,4 @@
 import { TestBed } from '@angular/core/testing';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
@@ -8,6 +7,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { MassDeleteService } from './mass-delete.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -20,7 +20,7 @@ async function open() {
   });
   const book = TestBed.inject(AddressBookService);
   const told: string[] = [];
-  TestBed.inject(PaymentCenterService).rightBarMessages.subscribe((message) => {
+  TestBed.inject(PaneMessagesService).rightBarMessages.subscribe((message) => {
     if (message.action === 'deletedContact') told.push(message.contact.firstName);
   });
   device.enter('saltmarsh');

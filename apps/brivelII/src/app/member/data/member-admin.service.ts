@@ -1,6 +1,5 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -13,6 +12,7 @@ import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { leftAlone, leftWithoutChildren } from './member-page';
 
 /** What administrators do about a member. */
@@ -20,7 +20,7 @@ import { leftAlone, leftWithoutChildren } from './member-page';
 export class MemberAdminService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly clipboard = inject(ClipboardService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -111,7 +111,7 @@ export class MemberAdminService {
     const deleted = await this.working(() => this.book.markAsDeleted(guardian.userAccountId));
     if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
     const message = { action: 'deletedContact', contact: deleted } as const;
-    this.centre.rightBarMessages.next(message);
+    this.paneMessages.rightBarMessages.next(message);
     const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
     await this.toasts.presentToast(text);
   }

@@ -11,6 +11,7 @@ import type {
 } from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page';
 
 /** Saves single facts about a member. Each answers false when it could not, which the person was told. */
@@ -18,6 +19,7 @@ import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page
 export class MemberProfileService {
   private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
   private readonly settings = inject(BrivelSettingsService);
@@ -51,7 +53,8 @@ export class MemberProfileService {
   async saveNotes(contact: Contact, notes: string): Promise<boolean> {
     const saved = await this.save(contact, { address: { notes } });
     const { userAccountId } = contact;
-    if (saved) this.centre.rightBarMessages.next({ action: 'addressNotesUpdated', userAccountId, notes });
+    if (saved)
+      this.paneMessages.rightBarMessages.next({ action: 'addressNotesUpdated', userAccountId, notes });
     return saved;
   }
 
@@ -81,12 +84,12 @@ export class MemberProfileService {
     // A table that isn't in sight hears no messages.
     this.centre.pushMembers(saved);
     const changed = saved.find((one) => one.userAccountId === userAccountId);
-    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: changed ?? contact });
+    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: changed ?? contact });
     return true;
   }
 
   private show(contact: Contact): void {
     this.book.pushContactsToMerge([contact]);
-    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact });
+    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact });
   }
 }

@@ -15,10 +15,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { emailPreferences } from '@app/home/home.screens';
-import {
-  type MemberSelections,
-  PaymentCenterService,
-} from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -58,6 +54,8 @@ import { MemberContactService } from '../data/member-contact.service';
 import { MemberProfileService } from '../data/member-profile.service';
 import { type AdminSource, MemberViewService } from '../data/member-view.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type { MemberSelections } from '@app/shared/data/selection-changes';
 
 type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | 'selection';
 type PageSegment = 'profile' | 'allocate' | 'timeline';
@@ -101,7 +99,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   private readonly administration = inject(MemberAdminService);
   private readonly profiles = inject(MemberProfileService);
   private readonly portraits = inject(PortraitService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
@@ -319,7 +317,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     if (!(await this.portraits.getImage(file, contact))) return;
     this.drawAfresh();
     const changed = this.book.getContactSync(contact.userAccountId) ?? contact;
-    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
+    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
   }
 
   protected async adminOptions(contact: Contact, option: AdminOption): Promise<void> {
@@ -331,7 +329,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       assume: () => this.administration.assume(contact),
       active: () => this.profiles.makeActive(contact),
       emailPrefs: () => this.showEmailPrefs(contact),
-      regForm: () => this.centre.rightBarMessages.next({ action: 'emailRegForm', contact }),
+      regForm: () => this.paneMessages.rightBarMessages.next({ action: 'emailRegForm', contact }),
     };
     await work[option]();
   }
@@ -365,7 +363,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     );
     if (!changed) return;
     const [fresh] = await this.book.getMissingContact(contact.userAccountId, true);
-    if (fresh) this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: fresh });
+    if (fresh) this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: fresh });
   }
 
   /** Beside the table of all members, who runs the club links any of them. */
@@ -375,7 +373,7 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   protected async addFamily(contact: Contact): Promise<void> {
     if (this.linksFamilies()) {
-      return this.centre.rightBarMessages.next({ action: 'reviewFamily', contact });
+      return this.paneMessages.rightBarMessages.next({ action: 'reviewFamily', contact });
     }
     if (!isWaiting(this.view.currentUser())) {
       await this.slots.find(({ addRelative }) => addRelative)?.addRelative?.(this.injector, contact);
@@ -435,7 +433,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];
     const isBesideTable = tables.includes(this.view.adminSource());
     if (this.view.adminView() && isBesideTable) {
-      this.centre.rightBarMessages.next({ action: 'clearSelection' });
+      this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
     }
     if (await this.stack?.canGoBack()) {
       await this.stack?.pop();

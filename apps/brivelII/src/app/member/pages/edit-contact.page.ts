@@ -1,7 +1,6 @@
 import { Component, computed, DestroyRef, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -26,6 +25,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { AddressBookService, type ProfileResult } from '@app/contacts/data/address-book.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
 const required = [Validators.required, Validators.pattern(/\S/)];
 
@@ -49,7 +49,7 @@ const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSum
 export class EditContactComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly modals = inject(ModalService);
   private readonly portraits = inject(PortraitService);
   private readonly toasts = inject(ToastService);
@@ -124,7 +124,7 @@ export class EditContactComponent extends ModalScreen<void> {
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
     if (!(await this.portraits.getImage(file, contact))) return;
     const changed = this.book.getContactSync(contact.userAccountId) ?? contact;
-    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
+    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
   }
 
   protected async chooseCountry(): Promise<void> {
@@ -224,7 +224,7 @@ export class EditContactComponent extends ModalScreen<void> {
 
   private async saved({ userAccountId }: Contact): Promise<void> {
     const contact = this.book.getContactSync(userAccountId);
-    if (this.stack && contact) this.centre.rightBarMessages.next({ action: 'contactUpdated', contact });
+    if (this.stack && contact) this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact });
     await this.leave();
   }
 }

@@ -3,7 +3,6 @@ import {
   WaitingDecisionService,
   type WaitingDecision,
 } from '@app/members-center/data/waiting-decision.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -11,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -43,7 +43,7 @@ type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 export class MemberProfileComponent extends ModalScreen<Contact> {
   protected readonly view = inject(MemberViewService);
   private readonly alerts = inject(AlertsService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly contacting = inject(MemberContactService);
   private readonly decisions = inject(WaitingDecisionService);
   private readonly modals = inject(ModalService);
@@ -148,7 +148,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected async leave(): Promise<void> {
-    if (this.isMC()) this.centre.rightBarMessages.next({ action: 'clearSelection' });
+    if (this.isMC()) this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
     if (this.inModal()) return this.close(this.member());
     this.tell();
     if (await this.stack?.canGoBack()) await this.stack?.pop();

@@ -14,7 +14,6 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
 import { contactDetail, memberProfile } from '@app/member/member.screens';
-import type { RightBarMessage } from '@app/payments/invoices/data/centre-messages';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -27,6 +26,8 @@ import { CentreCellDirective, CentreTableComponent } from '@app/shared/component
 import { TagSearchComponent } from '@app/shared/components/tag-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { ageOf, isAdult, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -67,6 +68,7 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
 })
 export class MembersTableComponent implements OnInit {
   private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -150,7 +152,7 @@ export class MembersTableComponent implements OnInit {
       this.table.isEditing.set(false);
       untracked(() => void this.editor.editShirtNumbers());
     });
-    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
+    this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (this.isHere()) void this.hear(message);
     });
     this.centre.newUsers.pipe(takeUntilDestroyed()).subscribe((member) => {
@@ -237,7 +239,7 @@ export class MembersTableComponent implements OnInit {
   }
 
   protected sendNotifications(): void {
-    this.centre.rightBarMessages.next({ action: 'sendNotifications' });
+    this.paneMessages.rightBarMessages.next({ action: 'sendNotifications' });
   }
 
   protected showDeclined(): void {

@@ -1,5 +1,5 @@
+import type { MembersCenterAction, RightBarMessage } from '@app/shared/data/pane-messages';
 import type { Injector } from '@angular/core';
-import type { MembersCenterAction, RightBarMessage } from '@app/payments/invoices/data/centre-messages';
 import type { Contact } from '@common/wire/contacts';
 import { hasShortYear } from './birth-years.service';
 import type { MembersTableService } from './members-table.service';
@@ -21,7 +21,7 @@ export interface MemberTool {
 
 /**
  * In the order in which they are offered. A new one needs its line here, `membersCenter.tools.<action>` in both
- * languages, its action in `centre-messages.ts`, and its icon in `member-tool-icons.ts`.
+ * languages, its action in `pane-messages.ts`, and its icon in `member-tool-icons.ts`.
  */
 export const memberTools: MemberTool[] = [
   {

@@ -10,7 +10,7 @@ import {
 } from '@app/payments/invoices/data/centre-columns';
 import { centreMember, type CentreMember } from '@app/payments/invoices/data/centre-member';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { RightPaneService } from '@app/payments/invoices/data/right-pane.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { plain } from '@app/payments/invoices/data/row-search';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ToastService } from '@app/platform/data/toast.service';

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { SeasonSettingsService } from '@app/payments/products/data/season-settings.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -15,6 +14,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -61,7 +61,7 @@ import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-cen
 })
 export class MembersCenterSidePage {
   private readonly alerts = inject(AlertsService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly chats = inject(OpenChatService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
@@ -106,7 +106,7 @@ export class MembersCenterSidePage {
   });
 
   protected send(action: 'addMember' | 'importContacts'): void {
-    this.centre.rightBarMessages.next({ action });
+    this.paneMessages.rightBarMessages.next({ action });
   }
 
   protected offers(action: string): boolean {
@@ -119,7 +119,7 @@ export class MembersCenterSidePage {
     if (choice === 'support') return this.contactSupport();
     if (choice === 'versions') return this.showAppVersionReports();
     if (choice === 'downloadViewMC') return this.downloadView();
-    if (choice) this.centre.rightBarMessages.next({ action: choice });
+    if (choice) this.paneMessages.rightBarMessages.next({ action: choice });
   }
 
   private contactSupport(): Promise<void> {
@@ -159,7 +159,7 @@ export class MembersCenterSidePage {
     });
     await alert.present();
     const { role } = await alert.onDidDismiss();
-    if (role === 'download') this.centre.rightBarMessages.next({ action: 'downloadViewMC' });
+    if (role === 'download') this.paneMessages.rightBarMessages.next({ action: 'downloadViewMC' });
   }
 
   private async showAppVersionReports(): Promise<void> {

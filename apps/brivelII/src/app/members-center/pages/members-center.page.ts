@@ -1,6 +1,6 @@
 import { Component, effect, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { RightPaneService } from '@app/payments/invoices/data/right-pane.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';

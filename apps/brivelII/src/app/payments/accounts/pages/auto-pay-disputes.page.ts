@@ -18,8 +18,8 @@ import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { PaymentCenterService } from '../../invoices/data/payment-center.service';
-import { RightPaneService } from '../../invoices/data/right-pane.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../accounts.screens';
 import { AutoPayService } from '../data/auto-pay.service';
 import { hasFailed } from '../data/statements';
@@ -90,7 +90,7 @@ export class AutoPayDisputesPage {
       const currentPage = this.currentPage();
       if (currentPage) void this.pane.begin(autoPayDisputesInfo, { currentPage });
     });
-    inject(PaymentCenterService)
+    inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())
       .subscribe((message) => {
         if (message.action === 'resolved') this.replace(message.statement);

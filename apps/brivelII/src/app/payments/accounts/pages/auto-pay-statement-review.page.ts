@@ -14,12 +14,12 @@ import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { InvoiceOptionsService } from '../../invoices/data/invoice-options.service';
-import { PaymentCenterService } from '../../invoices/data/payment-center.service';
 import { AutoPayService } from '../data/auto-pay.service';
 import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/statements';
 
@@ -73,7 +73,7 @@ import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/st
 export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatement> {
   private readonly rights = inject(RightsService).rights;
   private readonly autoPay = inject(AutoPayService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
   private readonly options = inject(InvoiceOptionsService);
   protected readonly language = inject(LanguageService);
@@ -147,7 +147,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     const invoiceTotal = inMinor(sumOf(live.map(({ amount }) => amount)));
     this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
     // The list beside it shows the new sum at once.
-    this.centre.rightBarMessages.next({ action: 'resolved', statement: this.shown() });
+    this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.shown() });
   }
 
   protected async resolve(): Promise<void> {

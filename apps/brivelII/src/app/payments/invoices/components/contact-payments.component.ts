@@ -10,13 +10,13 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { isCollected, isCredit } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { PaymentCenterService } from '../data/payment-center.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { PaymentLinksService } from '../data/payment-links.service';
 import { donationFine, paymentTools } from '../invoices.screens';
@@ -86,7 +86,7 @@ export class ContactPaymentsComponent {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
@@ -133,7 +133,10 @@ export class ContactPaymentsComponent {
   }
 
   protected assignMembership(): void {
-    this.centre.rightBarMessages.next({ action: 'assignMembership', userAccountId: this.userAccountId() });
+    this.paneMessages.rightBarMessages.next({
+      action: 'assignMembership',
+      userAccountId: this.userAccountId(),
+    });
   }
 
   protected async openTools(event: Event): Promise<void> {

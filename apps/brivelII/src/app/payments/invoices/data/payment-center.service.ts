@@ -20,14 +20,10 @@ import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contact
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { BehaviorSubject, filter, type Observable, Subject } from 'rxjs';
+import { filter, type Observable } from 'rxjs';
 import { clubSections } from '../invoices.screens';
 import { type CentreColumns, membersCenterColumns, ticked } from './centre-columns';
 import { centreMember, type CentreMember } from './centre-member';
-import type { MainWindowEvent, RightBarMessage, SelectionManagerMessage } from './centre-messages';
-
-export type { MainWindowEvent, RightBarMessage, SelectionManagerMessage } from './centre-messages';
-export type * from './selection-changes';
 
 /** A table whose columns a person may choose. */
 export interface PageWithColumns {
@@ -35,7 +31,7 @@ export interface PageWithColumns {
   setColumns: (columns: CentreColumns) => void;
 }
 
-/** What the tables of all members have in common, and how they talk with the page in the pane beside them. */
+/** What the tables of all members have in common: whom they show, their columns, the season. */
 @Injectable({ providedIn: 'root' })
 export class PaymentCenterService {
   private readonly account = inject(UserAccountService);
@@ -54,13 +50,6 @@ export class PaymentCenterService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  readonly rightBarMessages = new Subject<RightBarMessage>();
-  /** Who has acted on one empties it, so that nobody does it again. */
-  readonly mainWindowEvents = new BehaviorSubject<MainWindowEvent | undefined>(undefined);
-  readonly selectionManagerMsg = new Subject<SelectionManagerMessage>();
-  /** False while picked teams wait to be saved. */
-  selectionManagerHasNotPending = true;
-
   readonly membersFailed = this.everybody.membersFailed;
   private readonly newUser = this.clubs.hold<Contact>();
   /** Who has just joined, or was let in or activated. */
@@ -71,10 +60,6 @@ export class PaymentCenterService {
   private readonly season = this.clubs.hold<ClubSeason>();
   private readonly invoices = this.clubs.hold<Invoice[]>();
   private follows = false;
-
-  constructor() {
-    this.rightBarMessages.subscribe((message) => this.hearOfMember(message));
-  }
 
   /** Sections whose players are left out. */
   get regExclusionGroups(): ContactLabel[] {
@@ -229,22 +214,6 @@ export class PaymentCenterService {
 
   setCurrentClubSection(sections: ContactLabel | ContactLabel[]): void {
     this.clubSection.next([sections].flat());
-  }
-
-  /** The pages beside the tables tell of a member whom they changed. */
-  private hearOfMember(message: RightBarMessage): void {
-    if (message.action === 'contactUpdated' || message.action === 'deletedContact') {
-      this.pushMembers(message.contact);
-    }
-    if (message.action === 'addressNotesUpdated') {
-      const { userAccountId, notes } = message;
-      const edit = (member: Contact) => ({ ...member, address: { ...member.address, notes } });
-      this.quietly(this.everybody.edit(userAccountId, edit));
-    }
-    if (message.action === 'addressLabelsUpdated') {
-      const { userAccountId, addressLabels } = message;
-      this.quietly(this.everybody.edit(userAccountId, (member) => ({ ...member, addressLabels })));
-    }
   }
 
   /** Keeps the list up to date while an administrator works with it. */

@@ -52,7 +52,6 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { SeasonSettingsService } from '../../products/data/season-settings.service';
 import { type CentreColumns, withStored } from '../data/centre-columns';
-import type { MembershipFilter, RightBarMessage } from '../data/centre-messages';
 import {
   invoicesByMember,
   isInScope,
@@ -70,7 +69,9 @@ import {
 } from '../data/membership-rows';
 import { cellOf, membershipColumns, optIn, shownOrder, sortKeys } from '../data/membership-table';
 import { PaymentCenterService } from '../data/payment-center.service';
-import { RightPaneService } from '../data/right-pane.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type { MembershipFilter, RightBarMessage } from '@app/shared/data/pane-messages';
 import { plain, searchRows, type SearchWords } from '../data/row-search';
 import { membershipPurchase, membershipTools, type MembershipOutcome } from '../invoices.screens';
 
@@ -99,6 +100,7 @@ export class PaymentCentreMembershipsPage {
   private readonly attributes = inject(UserAttributesService);
   private readonly autoPay = inject(AutoPayService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
@@ -302,7 +304,7 @@ export class PaymentCentreMembershipsPage {
       if (this.report()) void this.load();
     });
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
+    this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
       // Behind another page it may lie with a table of its own.
       if (host.closest('.panes')?.checkVisibility()) void this.hear(message);
     });

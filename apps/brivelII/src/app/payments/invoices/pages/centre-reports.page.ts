@@ -40,7 +40,6 @@ import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
 import { leavesWithItsClub } from '../data/centre-club';
-import type { RightBarMessage } from '../data/centre-messages';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { statusKey } from '../data/invoice-state';
 import { membershipRow } from '../data/membership-rows';
@@ -62,7 +61,9 @@ import {
   sortedReport,
   spreadAmounts,
 } from '../data/report-rows';
-import { RightPaneService } from '../data/right-pane.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { invoiceDetail, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
@@ -118,6 +119,7 @@ export class PaymentCentreReportsPage {
   private readonly alerts = inject(AlertsService);
   private readonly cards = inject(StripeAccountService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
@@ -271,7 +273,9 @@ export class PaymentCentreReportsPage {
       if (club.club && this.members()) untracked(() => void this.runLookup.run());
     });
     void this.enter();
-    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => void this.hear(message));
+    this.paneMessages.rightBarMessages
+      .pipe(takeUntilDestroyed())
+      .subscribe((message) => void this.hear(message));
   }
 
   protected keyOf(row: ReportRow): string | number {
@@ -503,7 +507,7 @@ export class PaymentCentreReportsPage {
     const alert = await this.alerts.create({ header: 'Dates only showing 1 day', buttons: ['Ok'] });
     await alert.present();
     await alert.onDidDismiss();
-    this.centre.mainWindowEvents.next({ action: 'subTotals', value: false });
+    this.paneMessages.mainWindowEvents.next({ action: 'subTotals', value: false });
   }
 
   private async prepForDownload(): Promise<void> {

@@ -6,8 +6,8 @@ import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
-import { PaymentCenterService } from '../data/payment-center.service';
 
 /** Explains match fees and tickets, and reminds who still owes. */
 @Component({
@@ -37,7 +37,7 @@ import { PaymentCenterService } from '../data/payment-center.service';
         <h2 class="head">{{ 'paymentCentre.chase' | translate }}</h2>
         <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.chaseUnpaidText' | translate }}</p>
         <app-outstanding-payments-card doCalc />
-        <ion-button fill="outline" (click)="centre.rightBarMessages.next({ action: 'chaseUnpaid' })">{{
+        <ion-button fill="outline" (click)="paneMessages.rightBarMessages.next({ action: 'chaseUnpaid' })">{{
           'manageClub.paymentsCenter.matchFeesTicketsInfo.chaseUnpaid' | translate
         }}</ion-button>
       </section>
@@ -53,7 +53,7 @@ import { PaymentCenterService } from '../data/payment-center.service';
   `,
 })
 export class MatchFeeTicketsRightPage {
-  protected readonly centre = inject(PaymentCenterService);
+  protected readonly paneMessages = inject(PaneMessagesService);
   private readonly tutorials = inject(TutorialOpenerService);
   protected readonly navigation = inject(NavController);
   protected readonly hasTeamPayments = hasPage('teamPayments', inject(Router).config);

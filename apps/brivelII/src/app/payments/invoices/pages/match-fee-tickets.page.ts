@@ -21,7 +21,8 @@ import { type DateRange, DateRangeComponent, lastDays } from '../components/date
 import { leavesWithItsClub } from '../data/centre-club';
 import { feeTotals, whoOwes } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
-import { RightPaneService } from '../data/right-pane.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
 const BLOCK = 40;
@@ -41,6 +42,7 @@ type Report = (typeof reports)[number];
 export class MatchFeeTicketsPage {
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly pane = inject(RightPaneService);
@@ -121,7 +123,7 @@ export class MatchFeeTicketsPage {
       const [club] = [this.club(), this.sections()];
       if (club.club) untracked(() => void this.runLookup.run());
     });
-    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
+    this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') void this.chaseUnpaid();
     });
   }

@@ -4,10 +4,10 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { PaymentCenterService } from '../data/payment-center.service';
 
 /** What can be done with the table of memberships. */
 @Component({
@@ -28,7 +28,7 @@ import { PaymentCenterService } from '../data/payment-center.service';
             button
             [detail]="false"
             [disabled]="tool.action === 'sendNotifications' && !selectedUsers().length"
-            (click)="centre.rightBarMessages.next({ action: tool.action })"
+            (click)="paneMessages.rightBarMessages.next({ action: tool.action })"
           >
             <ion-icon slot="start" [name]="tool.icon" aria-hidden="true" />
             <ion-label>{{ 'paymentCentre.tools.' + tool.action | translate }}</ion-label>
@@ -39,7 +39,11 @@ import { PaymentCenterService } from '../data/payment-center.service';
             <ion-toggle
               [checked]="filter === 'excludeGuardians'"
               (ionChange)="
-                centre.rightBarMessages.next({ action: 'narrow', by: filter, value: $event.detail.checked })
+                paneMessages.rightBarMessages.next({
+                  action: 'narrow',
+                  by: filter,
+                  value: $event.detail.checked,
+                })
               "
               >{{ 'paymentCentre.tools.' + filter | translate }}</ion-toggle
             >
@@ -50,7 +54,7 @@ import { PaymentCenterService } from '../data/payment-center.service';
   `,
 })
 export class MembershipRightPage {
-  protected readonly centre = inject(PaymentCenterService);
+  protected readonly paneMessages = inject(PaneMessagesService);
   protected readonly selectedUsers = toSignal(inject(ClubProductsService).getSelectedUsers(), {
     initialValue: [],
   });

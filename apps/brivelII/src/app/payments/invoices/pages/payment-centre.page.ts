@@ -11,7 +11,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { centrePages } from '../data/centre-pages';
-import { RightPaneService } from '../data/right-pane.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 
 /** Where treasurers keep the club's books: a table, and beside it what was chosen there. It needs a wide window. */
 @Component({

@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { PaymentCenterService } from '../data/payment-center.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
 const DAY = 86_400_000;
 
@@ -52,10 +52,10 @@ const DAY = 86_400_000;
       <section>
         <h2 class="head">{{ 'manageClub.paymentsCenter.downloadView' | translate }}</h2>
         <p class="soft">{{ 'paymentCentre.reportTools.csv' | translate }}</p>
-        <ion-button fill="outline" (click)="centre.rightBarMessages.next({ action: 'downloadView' })">{{
+        <ion-button fill="outline" (click)="paneMessages.rightBarMessages.next({ action: 'downloadView' })">{{
           'manageClub.paymentsCenter.downloadView' | translate
         }}</ion-button>
-        <ion-button fill="clear" (click)="centre.rightBarMessages.next({ action: 'manageColumns' })">{{
+        <ion-button fill="clear" (click)="paneMessages.rightBarMessages.next({ action: 'manageColumns' })">{{
           'paymentCentre.tools.manageColumns' | translate
         }}</ion-button>
       </section>
@@ -63,7 +63,7 @@ const DAY = 86_400_000;
   `,
 })
 export class ReportsRightPage {
-  protected readonly centre = inject(PaymentCenterService);
+  protected readonly paneMessages = inject(PaneMessagesService);
   private readonly tutorials = inject(TutorialOpenerService);
 
   protected readonly day = DAY;
@@ -71,10 +71,10 @@ export class ReportsRightPage {
   protected readonly millis = signal(7 * DAY);
 
   constructor() {
-    this.centre.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
+    this.paneMessages.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event?.action !== 'subTotals') return;
       this.subTotals.set(event.value);
-      this.centre.mainWindowEvents.next(undefined);
+      this.paneMessages.mainWindowEvents.next(undefined);
     });
   }
 
@@ -91,7 +91,7 @@ export class ReportsRightPage {
   }
 
   private send(): void {
-    this.centre.rightBarMessages.next({
+    this.paneMessages.rightBarMessages.next({
       ...{ action: 'subTotals', value: this.subTotals(), millis: this.millis() },
     });
   }
