@@ -187,6 +187,9 @@ export const Environment = {
     assistant: ['saltmarsh'],
     titleColour: ['saltmarsh'],
     tags: ['saltmarsh'],
+    /** Who runs competitions between clubs, and who tries out what they have. */
+    competitions: [] as string[],
+    liveGames: [] as string[],
   },
 
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */

@@ -179,8 +179,14 @@ grid.addEventListener('click', (event) => {
   draw();
 });
 
-fetch(`${site}${table.getAttribute('calData')}.json`)
-  .then((answer) => (answer.ok ? answer.json() : Promise.reject(new Error(answer.statusText))))
+/** A preview brings its events along. */
+const events = table.dataset.events
+  ? Promise.resolve(JSON.parse(table.dataset.events))
+  : fetch(`${site}${table.getAttribute('calData')}.json`).then((answer) =>
+      answer.ok ? answer.json() : Promise.reject(new Error(answer.statusText)),
+    );
+
+events
   .then((found) => {
     entries = found;
     isOneTeam = new Set(found.map(({ team }) => team)).size === 1;

@@ -1,17 +1,23 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, model, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { PlayCricketClubsService } from '@app/events/data/play-cricket-clubs.service';
+import { ClubService } from '@app/session/data/club.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { venueLabel } from '../data/home-page';
+import { WebPagesService } from '../data/web-pages.service';
 
 /** What a calendar, a contact page or an index of news needs to know. */
 @Component({
   selector: 'app-configure-template',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, NgTemplateOutlet, TranslatePipe],
   templateUrl: './configure-template.component.html',
   styles: `
     :host {
@@ -23,7 +29,7 @@ import { venueLabel } from '../data/home-page';
       font: var(--kit-title);
     }
     h3 {
-      margin-block-start: var(--space-3);
+      margin-block-end: var(--space-2);
       font: var(--kit-small);
     }
     .venue {
@@ -34,6 +40,8 @@ import { venueLabel } from '../data/home-page';
 })
 export class ConfigureTemplateComponent {
   private readonly events = inject(EventFixtureService);
+  private readonly cricketClubs = inject(PlayCricketClubsService);
+  private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly labelService = inject(ContactLabelService);
 
   readonly template = input.required<PageTemplate>();
@@ -61,6 +69,32 @@ export class ConfigureTemplateComponent {
       return { label, section: section ? section.name : '', status: chosen.has(label.contactLabelId) };
     });
   });
+  /** Those of one section stand together. */
+  protected readonly groups = computed(() => {
+    const groups: ReturnType<typeof this.teamLabels>[] = [];
+    for (const row of this.teamLabels()) {
+      const last = groups.at(-1);
+      if (!last || row.section) groups.push([row]);
+      else last.push(row);
+    }
+    return groups;
+  });
+
+  /** Of the product's own club: the tags by which an index may choose its articles. */
+  private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
+  protected readonly moreTags = computed(() => {
+    const isProduct = this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId;
+    const tags = this.pages()?.flatMap(({ data }) => data.tags?.map(({ tagTitle }) => tagTitle) ?? []);
+    return isProduct && tags?.length ? [...new Set(tags)].sort() : undefined;
+  });
+  protected readonly competitionFields = ['tabColour', 'tabSelectedColour', 'competitionIdentifier'];
+  protected readonly scoreFields = ['tabColour', 'tabSelectedColour', 'nvPlayCustomerId', 'matchIds'];
+  protected readonly widgets = ['Match centre', 'Scorecard', 'Match List', 'Match sstrip'];
+  private readonly clubList = resource({
+    params: () => this.name() === 'nvplay' || undefined,
+    loader: () => firstKnown(this.cricketClubs.getClubs()),
+  });
+  protected readonly clubs = computed(() => (this.clubList.hasValue() ? this.clubList.value() : undefined));
   private readonly venueList = resource({
     params: () => this.name() === 'contact' || undefined,
     loader: async () => (await this.events.getEventFixtureAddresses()) || undefined,
@@ -69,6 +103,15 @@ export class ConfigureTemplateComponent {
 
   protected change(changes: Partial<SitePageData>): void {
     this.data.update((data) => ({ ...data, ...changes }));
+  }
+
+  protected textOf(field: string): string {
+    const value = this.data()[field];
+    return typeof value === 'string' ? value : '';
+  }
+
+  protected typeText(field: string, text: string): void {
+    this.change({ [field]: text.trim() });
   }
 
   protected toggleKind(kind: (typeof this.kinds)[number], isOn: boolean): void {

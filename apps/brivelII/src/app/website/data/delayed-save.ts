@@ -6,6 +6,7 @@ const WAITS = 5000;
 export class DelayedSave {
   readonly pending = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
+  private failures = 0;
   private version = 0;
   private running?: { version: number; done: Promise<void> };
 
@@ -13,10 +14,13 @@ export class DelayedSave {
   constructor(
     private readonly save: () => Promise<boolean>,
     private readonly waits = WAITS,
+    /** After so long it tries again what wasn't done, and then after twice as long; 0 for never. */
+    private readonly retries = 0,
   ) {}
 
   later(): void {
     this.version++;
+    this.failures = 0;
     this.pending.set(true);
     clearTimeout(this.timer);
     this.timer = setTimeout(() => void this.now(), this.waits);
@@ -35,7 +39,12 @@ export class DelayedSave {
   private async run(version: number): Promise<void> {
     try {
       // What was changed meanwhile has its own turn.
-      if ((await this.save()) && version === this.version) this.pending.set(false);
+      const isDone = await this.save();
+      if (version !== this.version) return;
+      if (isDone) this.pending.set(false);
+      else if (this.retries) {
+        this.timer = setTimeout(() => void this.now(), this.retries * 2 ** this.failures++);
+      }
     } finally {
       if (this.running?.version === version) this.running = undefined;
     }

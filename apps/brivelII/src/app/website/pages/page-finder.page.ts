@@ -8,6 +8,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
 import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
@@ -58,6 +59,8 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly sortDirection = signal<1 | -1>(-1);
   protected readonly filters = signal<ReadonlySet<string>>(new Set());
   protected readonly filterAt = signal<Event | undefined>(undefined);
+  protected readonly isDev = Environment.devApp;
+  protected readonly republishOnDelete = signal(true);
   protected readonly types = Object.keys(icons);
   protected readonly icons = icons;
 
@@ -120,7 +123,8 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     if (!(await this.alerts.confirm('website.finder.delete', sure, 'Delete'))) return;
     const isGone = await this.pages.deletePage(page);
     // Visitors shall not be led to where nothing is any more.
-    if (isGone && page.lastPublishedTimestamp) await this.publishing.publishRelative(page, true, true);
+    const isListed = isGone && this.republishOnDelete() && page.lastPublishedTimestamp;
+    if (isListed) await this.publishing.publishRelative(page, true, true);
   }
 }
 

@@ -4,6 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageTemplate, SitePage, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -17,7 +18,24 @@ const tiles: [PageTemplate, icon: string][] = [
   ['News article', 'newspaper-outline'],
   ['News index', 'list-outline'],
 ];
-const configured = ['calendar', 'contact', 'news index'];
+const configured = ['calendar', 'contact', 'news index', 'competition', 'nvplay'];
+
+/** Pages for a few clubs, which developers set up. */
+function specialTiles({ club, dravoVoucherId }: ClubRecord): typeof tiles {
+  const isDev = Environment.devApp;
+  const { competitions, liveGames } = Environment.websiteClubs;
+  const runsCompetitions = competitions.includes(club);
+  const isProduct = dravoVoucherId === Environment.brivelDravoVoucherId;
+  return [
+    ...(isDev ? ([['home', 'home-outline']] as typeof tiles) : []),
+    ...(isDev && runsCompetitions ? ([['Competition', 'trophy-outline']] as typeof tiles) : []),
+    ...(isDev && (runsCompetitions || liveGames.includes(club))
+      ? ([['LiveGames', 'pulse-outline']] as typeof tiles)
+      : []),
+    ...(isDev ? ([['NVPlay', 'stats-chart-outline']] as typeof tiles) : []),
+    ...(isDev || isProduct ? ([['categories', 'grid-outline']] as typeof tiles) : []),
+  ];
+}
 
 /** What kind of page it becomes, and what that kind needs to know. */
 @Component({
@@ -59,7 +77,7 @@ const configured = ['calendar', 'contact', 'news index'];
         />
       } @else {
         <div class="tiles" role="radiogroup" [attr.aria-label]="'website.template.choose' | translate">
-          @for (tile of tiles; track tile[0]) {
+          @for (tile of tiles(); track tile[0]) {
             <button
               type="button"
               role="radio"
@@ -74,6 +92,9 @@ const configured = ['calendar', 'contact', 'news index'];
             </button>
           }
         </div>
+        @if (isDev) {
+          <p class="soft">[{{ currentClub().club }}]</p>
+        }
       }
     </ion-content>
     <ion-footer>
@@ -113,7 +134,8 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   readonly pageData = input<SitePage>();
 
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  protected readonly tiles = tiles;
+  protected readonly tiles = computed(() => [...tiles, ...specialTiles(this.currentClub())]);
+  protected readonly isDev = Environment.devApp;
   protected readonly templateName = signal<PageTemplate>('');
   /** A copy: the page changes only once it is confirmed. */
   protected readonly data = signal<SitePageData | undefined>(undefined);
@@ -155,6 +177,9 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
       return { fixtures: true, training: false, socials: true, teamIds };
     }
     if (name === 'Contact') return { locations: [], phoneNumber: '' };
+    const colours = { introText: '', tabColour: '', tabSelectedColour: '' };
+    if (name === 'Competition') return { newsSectionIds: [], competitionIdentifier: '', ...colours };
+    if (name === 'NVPlay') return { nvPlayCustomerId: '', widget: '', county: '', matchIds: '', ...colours };
     return { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true };
   }
 }

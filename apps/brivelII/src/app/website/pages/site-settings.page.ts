@@ -2,7 +2,7 @@ import {
   Component,
   computed,
   effect,
-  type ElementRef,
+  ElementRef,
   inject,
   linkedSignal,
   type OnDestroy,
@@ -42,6 +42,9 @@ import { launchSteps, redirectMap, seoReview, siteImageLibrary } from '../websit
 type Colours = NonNullable<ClubSitesData['siteColours']>;
 type Content = NonNullable<ClubSitesData['sitesContent']>;
 
+/** After a failure. */
+const RETRIES = 10_000;
+
 /** The settings of the whole website. They are saved by themselves. */
 @Component({
   selector: 'app-site-settings',
@@ -53,6 +56,7 @@ type Content = NonNullable<ClubSitesData['sitesContent']>;
     StandardHeaderComponent,
     TranslatePipe,
   ],
+  host: { '(document:pointerdown)': 'turnAway($event)' },
   templateUrl: './site-settings.page.html',
   styleUrl: './site-settings.page.css',
 })
@@ -69,20 +73,19 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly toasts = inject(ToastService);
   private readonly tours = inject(SiteTourService);
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly iconField = viewChild<ElementRef<HTMLInputElement>>('icon');
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   private readonly stored = toSignal(this.settings.getViewSiteSettings());
 
-  protected readonly file: DelayedSave = new DelayedSave(() => this.saveFile());
-  protected readonly content: DelayedSave = new DelayedSave(() =>
+  protected readonly file: DelayedSave = this.saver(() => this.saveFile());
+  protected readonly content: DelayedSave = this.saver(() =>
     this.settings.saveSiteContent(this.sitesContent()),
   );
-  protected readonly colouring: DelayedSave = new DelayedSave(() =>
-    this.settings.saveSiteColours(this.colours()),
-  );
-  protected readonly emails: DelayedSave = new DelayedSave(() => this.saveEmails());
+  protected readonly colouring: DelayedSave = this.saver(() => this.settings.saveSiteColours(this.colours()));
+  protected readonly emails: DelayedSave = this.saver(() => this.saveEmails());
   protected readonly saved = signal(false);
   private readonly savers = [this.file, this.emails, this.content, this.colouring];
   protected readonly hasPending = computed(() => this.savers.some(({ pending }) => pending()));
@@ -316,6 +319,18 @@ export class SiteSettingsPage implements OnDestroy {
     const { rows, lists } = checkRows(this.siteContacts());
     this.siteContacts.set(rows);
     return !!lists && this.settings.saveSiteDataEmail(lists);
+  }
+
+  /** What was changed here never reaches another club, which the person may have turned to. */
+  private saver(save: () => Promise<boolean>): DelayedSave {
+    const { club } = this.club();
+    const isHere = () => this.club().club === club;
+    return new DelayedSave(() => (isHere() ? save() : Promise.resolve(true)), undefined, RETRIES);
+  }
+
+  /** Who turns elsewhere may leave the club. */
+  protected turnAway({ target }: Event): void {
+    if (target instanceof Node && !this.element.contains(target)) this.flush();
   }
 
   private flush(): void {

@@ -56,7 +56,12 @@ const LISTED = 30;
                 </div>
               </div>
               <div class="content">
-                <div class="calendar-table" [attr.calData]="calData()" [attr.data-site]="dirRoute">
+                <div
+                  class="calendar-table"
+                  [attr.calData]="calData()"
+                  [attr.data-events]="given()"
+                  [attr.data-site]="dirRoute"
+                >
                   <div class="ct-head">
                     @for (day of days; track day) {
                       <div class="cell">
@@ -84,6 +89,9 @@ export class SiteCalendarComponent {
   readonly club = input.required<ClubRecord>();
   readonly events = input.required<CalendarEvents>();
   readonly calData = input.required<string>();
+  /** Nothing is published yet, so the script gets the events here. */
+  readonly preview = input(false);
+  protected readonly given = computed(() => (this.preview() ? JSON.stringify(this.events().entries) : null));
 
   /** From a Monday on. */
   protected readonly days = Array.from({ length: 7 }, (_, day) =>

@@ -20,7 +20,7 @@ import { SiteFrameComponent } from '../site-frame.component';
       <section class="team" id="content">
         <app-site-banner [page]="page()" [siteSettings]="siteSettings()" [club]="club()" />
         @if (events(); as events) {
-          <app-site-calendar [club]="club()" [events]="events" [calData]="calData()" />
+          <app-site-calendar [club]="club()" [events]="events" [calData]="calData()" [preview]="preview()" />
         }
       </section>
     </app-site-frame>

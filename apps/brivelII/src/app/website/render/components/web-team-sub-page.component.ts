@@ -48,7 +48,12 @@ const about = {
           @switch (subPage()) {
             @case ('calendar') {
               @if (events(); as events) {
-                <app-site-calendar [club]="club()" [events]="events" [calData]="calData()" />
+                <app-site-calendar
+                  [club]="club()"
+                  [events]="events"
+                  [calData]="calData()"
+                  [preview]="preview()"
+                />
               }
             }
             @case ('news') {
