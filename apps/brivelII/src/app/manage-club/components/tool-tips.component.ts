@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
@@ -23,7 +24,7 @@ import { tipsFor } from '../data/tool-tips';
 /** What an administrator can do next, a few cards at a time. */
 @Component({
   selector: 'app-tool-tips',
-  imports: [ionic, DateTimePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, DragScrollDirective, TranslatePipe],
   templateUrl: './tool-tips.component.html',
   styleUrl: './tool-tips.component.css',
 })

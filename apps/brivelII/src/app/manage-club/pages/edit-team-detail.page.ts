@@ -114,8 +114,11 @@ export class EditTeamDetailPage {
     const isOwn = (index: number) => own >= 0 && index >= own && (end < 0 || index < end);
     return rows.filter((_, index) => !isOwn(index));
   });
-  /** A club has one group above all; in a young one that is the first team. */
-  protected readonly isFirst = computed(() => this.rows()?.[0]?.label.contactLabelId === this.id());
+  /** All else stands under it. A young club has no such group. */
+  protected readonly isRoot = computed(() => {
+    const [top, another] = (this.rows() ?? []).filter(({ depth }) => !depth);
+    return !another && top?.label.contactLabelId === this.id();
+  });
   private touchedMailName = false;
   private touchedTeam = false;
 

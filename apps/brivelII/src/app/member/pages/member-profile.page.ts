@@ -6,6 +6,7 @@ import {
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -30,6 +31,7 @@ type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
   imports: [
     ionic,
     DateTimePipe,
+    DragScrollDirective,
     MemberDataComponent,
     MemberDetailsComponent,
     TranslatePipe,

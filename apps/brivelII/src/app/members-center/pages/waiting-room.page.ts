@@ -14,6 +14,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -39,6 +40,7 @@ const EVERYBODY = -1;
   imports: [
     ionic,
     DateTimePipe,
+    DragScrollDirective,
     StandardHeaderComponent,
     TranslatePipe,
     UserImageComponent,
