@@ -22,8 +22,8 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await expect(family!.getByText('Leo Ruiz', { exact: true })).toBeVisible();
   await family!.getByRole('button', { name: 'Add a parent or guardian' }).click();
   await name(guardian!, 'Ana');
-  await guardian!.getByLabel('Email').fill('ana@people.example');
-  await guardian!.getByLabel('Mobile').fill('07911123456');
+  await guardian!.getByRole('textbox', { name: 'Email' }).fill('ana@people.example');
+  await guardian!.getByRole('textbox', { name: 'Mobile' }).fill('07911123456');
   await birthday(guardian!, 40);
   await guardian!.getByLabel('Relationship to Leo').fill('Mother');
   await guardian!.getByRole('button', { name: 'Continue' }).click();
@@ -39,8 +39,8 @@ test('a family is registered person by person, and sent once', async ({ page, se
 });
 
 async function name(page: Locator, first: string) {
-  await page.getByLabel('First name').fill(first);
-  await page.getByLabel('Last name').fill('Ruiz');
+  await page.getByRole('textbox', { name: 'First name' }).fill(first);
+  await page.getByRole('textbox', { name: 'Last name' }).fill('Ruiz');
 }
 
 async function birthday(page: Locator, age: number) {

@@ -38,7 +38,7 @@ test('a new member tells the club about herself, once', async ({ page, server })
   expect(person(server.world, 'Noor')).toMatchObject({
     firstName: 'Noor',
     lastName: 'Lina Haddad',
-    gender: 'Female',
+    gender: 'female',
     dob: '31/07/1990',
   });
 

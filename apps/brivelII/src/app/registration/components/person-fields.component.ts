@@ -1,4 +1,4 @@
-import { Component, computed, ElementRef, inject, input, signal } from '@angular/core';
+import { booleanAttribute, Component, computed, ElementRef, inject, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule, Validators } from '@angular/forms';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
@@ -14,6 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map, of, startWith, switchMap } from 'rxjs';
 import { AddressLookupService, type FoundAddress, lookedUp } from '../data/address-lookup.service';
 import type { PersonControls, PersonForm } from '../data/person-form';
+import { WhyButtonComponent } from './why-button.component';
 
 const QUIET = 400;
 /** Narrower windows belong to phones, where a list that opens by itself gets in the way. */
@@ -29,6 +30,7 @@ const pickerWidth = 568;
     PhoneInputComponent,
     ReactiveFormsModule,
     TranslatePipe,
+    WhyButtonComponent,
   ],
   templateUrl: './person-fields.component.html',
   styleUrl: './person-fields.component.css',
@@ -45,6 +47,10 @@ export class PersonFieldsComponent {
   readonly near = input<PersonForm>();
   /** Their name, unless it is the guardian. */
   readonly nearWhom = input<string>();
+  /** Somebody who is entered already: the fields say so, and nothing is looked up for them. */
+  readonly whose = input<string>();
+  /** Each field can tell why it is there. */
+  readonly explains = input(false, { transform: booleanAttribute });
 
   protected readonly wasAsked = signal(false);
   protected readonly settings = computed(() => this.club().registrationSettings);
@@ -64,7 +70,7 @@ export class PersonFieldsComponent {
     toObservable(this.postcode).pipe(
       debounceTime(QUIET),
       switchMap((typed) => {
-        const postcode = this.manual() ? undefined : lookedUp(typed);
+        const postcode = this.manual() || this.whose() ? undefined : lookedUp(typed);
         return postcode ? this.lookup.find(postcode) : of([]);
       }),
       map((found) => {
@@ -80,7 +86,7 @@ export class PersonFieldsComponent {
   async showMissing(): Promise<void> {
     this.form().markAllAsTouched();
     this.wasAsked.set(true);
-    const first = this.element.nativeElement.querySelector<HTMLElement>('form > .ng-invalid');
+    const first = this.element.nativeElement.querySelector<HTMLElement>('form .ng-invalid');
     first?.scrollIntoView({ block: 'center' });
     if (first?.localName === 'ion-input') await (first as HTMLIonInputElement).setFocus();
   }
@@ -116,9 +122,18 @@ export class PersonFieldsComponent {
     return lines.join(' ').replace(/\s+/g, ' ').trim();
   }
 
-  protected sameAsGuardian(): void {
-    const { postCode, address1, address2, city, county, countryId } = this.near()?.getRawValue() ?? {};
-    this.form().patchValue({ postCode, address1, address2, city, county, countryId });
+  /** What they share with the other person, who has to have said where they live. */
+  protected readonly samePostCodeAsGuardian = signal(false);
+  protected readonly hasAddress = computed(() => {
+    const { postCode, address1 } = this.near()?.getRawValue() ?? {};
+    return !this.whose() && !!(postCode || address1);
+  });
+
+  protected sameAsGuardianChanged(isSame: boolean): void {
+    this.samePostCodeAsGuardian.set(isSame);
+    const { countryId, ...written } = this.near()?.getRawValue() ?? {};
+    const { postCode = '', address1 = '', address2 = '', city = '', county = '' } = isSame ? written : {};
+    this.form().patchValue({ postCode, address1, address2, city, county, ...(isSame && { countryId }) });
   }
 
   protected choose(value: number | number[]): void {

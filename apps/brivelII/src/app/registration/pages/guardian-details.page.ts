@@ -28,7 +28,7 @@ import { privacyInfo } from '../registration.screens';
           <ion-icon slot="icon-only" name="help-circle-outline" />
         </ion-button>
         <p>{{ 'clubRegPage4.heading.' + which() | translate }}</p>
-        <app-person-fields [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
+        <app-person-fields explains [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
         @for (player of regObj()?.players; track $index) {
           <ion-input
             labelPlacement="stacked"
@@ -72,11 +72,15 @@ export class Page4Page extends StepPage {
   }
 
   protected entered(club: OpenClub, { guardians, playerGuardianIndex }: RegistrationObject): void {
-    const labels = this.clubRegService.getClubData()?.registrationLabels ?? [];
+    const labels = this.clubRegService.offered();
     const details = detailControls('player', false, labels.length > 1);
     const form = new FormGroup({ ...nameControls(true, true), ...details }) as PersonForm;
     const known = guardians[playerGuardianIndex];
     if (known) fillForm(form, known);
+    const { regGroup } = this.clubRegService;
+    if (regGroup && !form.controls.registrationLabelIds?.value.length) {
+      form.controls.registrationLabelIds?.setValue([regGroup.contactLabelId]);
+    }
     // Most live where the club is; who says something else keeps it.
     const country = form.controls.countryId;
     const home = countries.find(({ code }) => code === club.countryCode.toUpperCase());

@@ -30,7 +30,7 @@ import { privacyInfo } from '../registration.screens';
         <ion-button end [attr.aria-label]="'privacyInfo.title' | translate" (click)="explainWhy()">
           <ion-icon slot="icon-only" name="help-circle-outline" />
         </ion-button>
-        <app-person-fields [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
+        <app-person-fields explains [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
         <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
         <ion-footer>
           <ion-toolbar (click)="showMissing()">
@@ -58,7 +58,7 @@ export class Page3Page extends StepPage {
   }
 
   protected entered(club: OpenClub, { players, playerGuardianIndex }: RegistrationObject): void {
-    const labels = this.clubRegService.getClubData()?.registrationLabels ?? [];
+    const labels = this.clubRegService.offered();
     const { postcodeRequired } = club.registrationSettings ?? {};
     const details = detailControls('player', !!postcodeRequired, labels.length > 1);
     const form = new FormGroup({ ...nameControls(false), ...details }) as PersonForm;

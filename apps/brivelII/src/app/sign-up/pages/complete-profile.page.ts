@@ -6,7 +6,6 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { markup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
@@ -23,6 +22,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ExplainWhyService } from '../data/explain-why.service';
 import { emailPassword, stays } from '../sign-up.screens';
 
 const england = 1000;
@@ -53,6 +53,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly why = inject(ExplainWhyService);
 
   // Who has just made a club is on none of its teams yet.
   private readonly latest = toSignal(this.account.currentUser);
@@ -124,15 +125,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     if (contact) await this.book.profilePictureUpdate({ ...contact, ...portrait });
   }
 
-  protected async explainWhy(field: string, audience = ''): Promise<void> {
-    const text = (key: string) => this.language.text(key);
-    const why = markup`<b>${text('completeProfile.explainWhy.heading')}</b><br />${text(`clubRegPage3.explainWhy.${field}`)}`;
-    const who = markup`<br /><br /><b>${text('completeProfile.explainWho.heading')}</b><br />${text(`completeProfile.explainWho.${audience}`)}`;
-    const alert = await this.alerts.create({
-      message: audience ? markup`${why}${who}` : why,
-      buttons: [{ text: 'validate.okButton', role: 'cancel' }],
-    });
-    await alert.present();
+  protected explainWhy(field: string, audience = ''): void {
+    void this.why.explainWhy(field, audience);
   }
 
   protected openIfNotValid(event: Event, picker: IonSelect, control: 'gender'): void {

@@ -1,0 +1,52 @@
+import { Component, computed, inject, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ExplainWhyService } from '@app/sign-up/data/explain-why.service';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Why a field is there, and who sees what is in it. */
+const reasons = {
+  name: ['identifyYou', 'adminsTeamMates'],
+  mobile: ['mobileWhy', 'mobileWho'],
+  email: ['emailWhy', 'emailWho'],
+  gender: ['genderWhy', 'adminsManagers'],
+  dob: ['dobWhy', 'dobWho'],
+  occupation: ['occupationWhy', 'adminsTeamManagers'],
+  address: ['addressWhy', 'adminsTeamManagers'],
+  section: ['regLabelWhy', 'adminsTeamMates'],
+  relationship: ['relationshipWhy', 'relationshipWho'],
+} as const;
+
+/** Explains the field beside it. */
+@Component({
+  selector: 'app-why-button',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <ion-button
+      type="button"
+      fill="clear"
+      [attr.aria-label]="'completeProfile.why' | translate: { field: label() }"
+      (click)="explain()"
+    >
+      <ion-icon slot="icon-only" name="help-circle-outline" />
+    </ion-button>
+  `,
+  styles: `
+    ion-button {
+      block-size: 56px;
+      margin: 0;
+    }
+  `,
+})
+export class WhyButtonComponent {
+  private readonly why = inject(ExplainWhyService);
+
+  readonly of = input.required<keyof typeof reasons>();
+  readonly label = input('');
+  private readonly reason = computed(() => reasons[this.of()]);
+
+  protected explain(): void {
+    const [field, audience] = this.reason();
+    void this.why.explainWhy(field, audience);
+  }
+}
