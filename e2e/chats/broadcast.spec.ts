@@ -16,7 +16,7 @@ async function chooseTeam(page: Page): Promise<void> {
 test('an administrator writes to a whole team at once', async ({ page, server }) => {
   await page.goto('/app/chats');
   await page.getByRole('button', { name: 'New Chat' }).click(late);
-  await page.locator('ion-modal').getByText('1-2-Many').click(late);
+  await page.locator('ion-modal').getByText('Many people', { exact: true }).click(late);
 
   const composer = page.locator('app-push-notifications');
   await chooseTeam(page);

@@ -30,7 +30,7 @@ import { switchMap } from 'rxjs';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
-import { typedText } from '../data/message-text';
+import { partsOfDraft, typedText } from '../data/message-text';
 import { attachmentOf } from '../data/club-document';
 import { PollsService } from '../data/polls.service';
 import { ChatMessageComponent } from './chat-message.component';
@@ -104,8 +104,9 @@ export class ChatFooterComponent {
     effect(() => {
       this.conversationId();
       untracked(() => {
-        this.text.set(this.chat().pendingMessageText ?? '');
-        this.clearPreText();
+        const { prepared, typed } = partsOfDraft(this.chat().pendingMessageText);
+        this.text.set(typed);
+        this.preText.set(prepared);
         this.pendingAttachments.set([]);
       });
     });
@@ -125,7 +126,13 @@ export class ChatFooterComponent {
   protected changeInput(text: string): void {
     this.text.set(text);
     if (text) this.chats.typingMessage(this.chat());
-    this.chats.keepDraft(this.conversationId(), text);
+    this.keepDraft();
+  }
+
+  private keepDraft(): void {
+    const { prepared } = partsOfDraft(this.preText());
+    const draft = [prepared, this.text()].filter(Boolean).join(' ');
+    this.chats.keepDraft(this.conversationId(), draft);
   }
 
   /** With a keyboard, Enter sends and Shift begins a new line. */
@@ -160,6 +167,7 @@ export class ChatFooterComponent {
 
   protected clearPreText(): void {
     this.preText.set('');
+    this.keepDraft();
   }
 
   protected emojiClick({ emoji, staysOpen }: { emoji: string; staysOpen: boolean }): void {
@@ -176,7 +184,10 @@ export class ChatFooterComponent {
 
   protected async sendMessage(): Promise<void> {
     if (!this.sendButtonActive() || this.disableSend()) return;
-    const text = [typedText(this.text().trim()), this.preText()].filter(Boolean).join(' ');
+    const typed = typedText(this.text().trim());
+    // What it is about comes first; a picture stands below what is said of it.
+    const parts = partsOfDraft(this.preText()).prepared ? [this.preText(), typed] : [typed, this.preText()];
+    const text = parts.filter(Boolean).join(' ');
     const chat = this.chat();
     const sent = this.attaching.sendMessage(chat, text, {
       bot: this.bot(),
@@ -184,7 +195,7 @@ export class ChatFooterComponent {
       shown: () => this.messageSent.emit(),
     });
     this.text.set('');
-    this.clearPreText();
+    this.preText.set('');
     this.pendingAttachments.set([]);
     this.field().nativeElement.focus();
     this.chats.keepDraft(chat.conversationId, '');

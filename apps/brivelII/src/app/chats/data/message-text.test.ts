@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { plainText, replaceItalicsIfNotUrlOrEmail, typedText } from './message-text';
+import { partsOfDraft, plainText, replaceItalicsIfNotUrlOrEmail, typedText } from './message-text';
 
 it.each([
   ['the *Match* is on _Sunday_', 'the <b>Match</b> is on <i>Sunday</i>'],
@@ -24,4 +24,11 @@ it.each(['<b>5 < 7</b>', 'Tom & Jerry', '&amp; &#39;'])('keeps %j as it was type
 it('leaves what is hidden in a message as it is', () => {
   const answer = 'Tap *Contacts* <!-- {"text":"a *b* c_d_"} -->';
   expect(replaceItalicsIfNotUrlOrEmail(answer)).toBe('Tap <b>Contacts</b> <!-- {"text":"a *b* c_d_"} -->');
+});
+
+it('tells a prepared link from what was typed behind it', () => {
+  const link = 'Re: <em>Cup final</em> <a class="internalLink" data-link="report:cup">Open</a>...';
+  expect(partsOfDraft(`${link} Typo in\nline 2`)).toEqual({ prepared: link, typed: 'Typo in\nline 2' });
+  expect(partsOfDraft(link)).toEqual({ prepared: link, typed: '' });
+  expect(partsOfDraft('a <b> c')).toEqual({ prepared: '', typed: 'a <b> c' });
 });

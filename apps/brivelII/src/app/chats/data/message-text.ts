@@ -42,3 +42,10 @@ export function plainText(text: string): string {
   const lines = text.replace(/<br\s*\/?>|<\/(p|li)>/gi, '\n');
   return (markupNodes(lines).textContent ?? '').trim();
 }
+
+/** What waits to be sent: markup with a link that another page prepared, and behind it what the person typed. */
+export function partsOfDraft(draft = ''): { prepared: string; typed: string } {
+  const [, prepared = '', typed = draft] =
+    /^(.*<a class="internalLink"[^>]*>[^<]*<\/a>\.*) ?(.*)$/s.exec(draft) ?? [];
+  return { prepared, typed };
+}

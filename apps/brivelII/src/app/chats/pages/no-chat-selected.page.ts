@@ -30,14 +30,12 @@ const icons: Partial<Record<ChatType, string>> = {
         <h2>{{ 'chatsPage.noneSelected' | translate }}</h2>
         <div class="tiles">
           @for (tile of tiles(); track $index) {
-            @if (!tile) {
-              <span class="place"></span>
-            } @else if (isKind(tile)) {
+            @if (isKind(tile)) {
               <button type="button" (click)="startNew(tile)">
                 <span class="start"><ion-icon [name]="icons[tile]" /></span>
                 <span class="title">{{ 'newChat.' + tile + '.title' | translate }}</span>
               </button>
-            } @else {
+            } @else if (tile) {
               <button type="button" (click)="openChat(tile)">
                 <app-chat-icon [conversation]="tile" />
                 <span class="title">{{ tile.title }}</span>
@@ -64,13 +62,15 @@ const icons: Partial<Record<ChatType, string>> = {
       font: var(--kit-title);
     }
     .tiles {
-      display: grid;
-      grid-template-columns: repeat(4, 120px);
+      display: flex;
+      flex-wrap: wrap;
+      justify-content: center;
       gap: var(--space-3);
+      max-inline-size: 528px;
     }
-    button,
-    .place {
+    button {
       display: grid;
+      inline-size: 120px;
       justify-items: center;
       align-content: start;
       gap: var(--space-2);
@@ -79,10 +79,6 @@ const icons: Partial<Record<ChatType, string>> = {
       border-radius: var(--radius-card);
       background: var(--card);
       box-shadow: var(--shadow-card);
-    }
-    .place {
-      background: none;
-      box-shadow: inset 0 0 0 1.5px var(--line);
     }
     .start {
       display: grid;
@@ -117,7 +113,7 @@ export class NoChatSelectedComponent {
     emptyPane(listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat))),
   );
 
-  protected isKind(tile: ChatType | Conversation): tile is ChatType {
+  protected isKind(tile?: ChatType | Conversation): tile is ChatType {
     return typeof tile === 'string';
   }
 

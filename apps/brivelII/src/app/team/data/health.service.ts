@@ -111,7 +111,9 @@ export class HealthService {
       const health = registerPlugin<HealthPlugin>('Health');
       const { available } = await health.isAvailable().catch(() => ({ available: false }));
       if (!available) {
-        if (start || !(await this.hasDeclined())) await this.sayMissing();
+        // Without being asked it only speaks where something can be done about it.
+        const offers = this.platform.name === 'android' && !(await this.hasDeclined());
+        if (start || offers) await this.sayMissing();
         return undefined;
       }
       const { readDenied } = await health.requestAuthorization({ read: kinds });
