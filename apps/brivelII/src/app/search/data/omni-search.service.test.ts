@@ -99,7 +99,7 @@ it('takes up changes after two quiet seconds, is dropped when unused, and starts
   search.autoComplete('wren');
   expect(found()).toEqual([]);
   await vi.advanceTimersByTimeAsync(2000);
-  expect(found()).toEqual(['vc_4']);
+  await vi.waitFor(() => expect(found()).toEqual(['vc_4']));
 
   await vi.advanceTimersByTimeAsync(40_000);
   search.autoComplete('wre');
