@@ -50,6 +50,7 @@ import {
 } from '../data/home-page';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { mergeChanges } from '../data/merge-changes';
+import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';
@@ -93,6 +94,7 @@ type Part = keyof typeof parts;
 export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
+  private readonly draft = inject(SiteDraftService);
   private readonly events = inject(EventFixtureService);
   private readonly info = inject(MoreInfoService);
   private readonly injector = inject(Injector);
@@ -142,7 +144,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly openPart = signal<Part | undefined>(undefined);
   protected readonly lit = computed(() => parts[this.openPart() ?? 'title']);
   protected readonly isPreview = signal(false);
-  protected readonly version = computed(() => String(this.savedAt()));
+  protected readonly version = computed(() => `${this.savedAt()} ${this.draft.version()}`);
 
   protected readonly titlePreview = computed(() => this.menu.pageTitle(this.record()?.title ?? ''));
   protected readonly infoStart = signal('');
@@ -248,6 +250,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   ngOnDestroy(): void {
+    this.draft.clear();
     if (this.isOver) return;
     void this.pageSaver.now();
     void this.settingsSaver.now();
@@ -379,6 +382,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   private changeSettings(changes: Partial<SiteSettings>): void {
     this.settingsChanges.update((before) => ({ ...before, ...changes }));
+    this.draft.show({ settings: this.settingsChanges() });
     this.settingsSaver.later();
   }
 
