@@ -4,6 +4,7 @@ import { at } from '../demo/tools';
 import { areaState, type World } from '../world';
 import { buildSite } from './demo-site';
 import { helpSite } from './help';
+import { newMenu } from './new-site';
 
 export interface Site {
   pages: Map<number, SitePage>;
@@ -22,10 +23,11 @@ interface Article {
   more?: Partial<SitePage['data']>;
 }
 
-export const newSite = (): Site => ({
+export const newSite = (countryCode = ''): Site => ({
   pages: new Map(),
-  // Every member's app asks for these.
+  // The app asks for these before there is a site.
   files: new Map([
+    ['menu.json', JSON.stringify(newMenu(countryCode === 'ES' ? 'es' : 'en'))],
     ['sponsors.json', '{}'],
     ['site-settings.json', '{}'],
   ]),
@@ -35,8 +37,8 @@ export const newSite = (): Site => ({
 /** The websites by the id of their club. */
 export const sitesOf = areaState((world) => {
   const sites = new Map<number, Site>();
-  for (const { dravoVoucherId, club } of world.clubs.values()) {
-    const site = newSite();
+  for (const { dravoVoucherId, club, countryCode } of world.clubs.values()) {
+    const site = newSite(countryCode);
     for (const article of articles[club] ?? []) write(world, dravoVoucherId, site, article);
     const sponsors = sponsorsOf[club];
     if (sponsors) site.files.set('sponsors.json', JSON.stringify(sponsors));

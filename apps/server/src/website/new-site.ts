@@ -32,6 +32,7 @@ export function newMenu(language: Language) {
   return {
     mainMenu: [item(home[0], '/'), item(news[0], 'news'), item(contact[0], 'contact')],
     settings: { horizontal: true },
+    editedTimestamp: -1,
   };
 }
 

@@ -15,6 +15,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { isPublicPage } from '@common/site-pages';
+import { withOwnPictures } from '@common/branding';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
@@ -86,7 +87,7 @@ export class DIYContentReaderComponent {
   protected readonly picture = computed(() => {
     const banner = this.page().bannerImageUrl;
     const own = banner === 'null' ? '' : banner;
-    const address = own || this.siteSettings().defaultHeaderImage || this.club().bannerImage;
+    const address = own || this.siteSettings().defaultHeaderImage || withOwnPictures(this.club()).bannerImage;
     return address && mediaAddress(address);
   });
   protected readonly author = computed(() => {

@@ -5,9 +5,11 @@ import { outsideAddress } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubService } from '@app/session/data/club.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
+import { uploadPanelLook } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -74,6 +76,7 @@ export class PublishService {
   private readonly rights = inject(RightsService);
   private readonly sites = inject(SiteFilesService);
   private readonly sponsors = inject(SponsorsService);
+  private readonly toasts = inject(ToastService);
   private readonly utils = inject(GeneralUtilsService);
   private readonly writer = inject(SiteWriter);
 
@@ -177,6 +180,12 @@ export class PublishService {
     await this.publisher([...(await this.beginning(pages)), ...tasks], false, isQuiet);
   }
 
+  /** Whether the club's website comes online with the next page that is published. */
+  async beginsSite(): Promise<boolean> {
+    if (!this.rights.rights().editsWebsite) return false;
+    return firstPages(await this.known(this.pages.getViewAllPages())).length > 0;
+  }
+
   /** What goes online with the first article or team of a site. Who only writes a team's report leaves that to its webmasters. */
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
     const first = this.rights.rights().editsWebsite ? firstPages(pages) : [];
@@ -219,7 +228,8 @@ export class PublishService {
       this.modals.open(
         publishTasks,
         { taskBehaviourSubject: list, over: close },
-        { cssClass: 'taskModal', backdropDismiss: false },
+        // In a corner: the app can be used meanwhile.
+        { ...uploadPanelLook, cssClass: 'uploadModal1 taskModal' },
       );
     if (!isQuiet) void show();
     this.runs.next(this.runs.value + 1);
@@ -239,7 +249,18 @@ export class PublishService {
       this.runs.next(this.runs.value - 1);
       setTimeout(() => close.next(true), IN_SIGHT);
     }
-    return list.value.every(({ status }) => status);
+    const isDone = list.value.every(({ status }) => status);
+    if (isDone && !isQuiet) setTimeout(() => void this.tellOnline(tasks), IN_SIGHT);
+    return isDone;
+  }
+
+  /** With the way there: to the page that was published, or of several to the first one of the site. */
+  private async tellOnline(tasks: readonly PublishTask[]): Promise<void> {
+    const pages = tasks.flatMap(({ page, contactLabel, path }) => ((page ?? contactLabel) && path) || []);
+    const [only = '/', ...others] = pages;
+    const address = outsideAddress(liveAddress(this.clubs.getCurrentClub(), others.length ? '/' : only));
+    const go = () => address && this.utils.openTab(address);
+    await this.toasts.presentToast('website.publish.online', undefined, { text: 'website.publish.open', go });
   }
 
   publishRoutes(routes: string[], isBackground = false): Promise<boolean> {

@@ -17,9 +17,18 @@ export class ReportStatusService {
   private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
 
-  /** `name` is "Match report", "Report" or "Article". Nothing when the person turned back. */
-  asksToGoLive(name: string): Promise<boolean | undefined> {
-    return this.ask(name, 'live', { text: 'website.editor.keepDraft' }, { text: 'website.editor.makeLive' });
+  /**
+   * `name` is "Match report", "Report" or "Article"; it may be what the club's website begins with. Nothing when the
+   * person turned back.
+   */
+  asksToGoLive(name: string, beginsSite = false): Promise<boolean | undefined> {
+    const question = beginsSite ? 'liveFirst' : 'live';
+    return this.ask(
+      name,
+      question,
+      { text: 'website.editor.keepDraft' },
+      { text: 'website.editor.makeLive' },
+    );
   }
 
   async asksToRevert(name: string): Promise<boolean> {
@@ -48,7 +57,7 @@ export class ReportStatusService {
 
   private async ask(
     header: string,
-    question: 'live' | 'revert',
+    question: 'live' | 'liveFirst' | 'revert',
     no: { text: string },
     yes: { text: string },
     name = header,

@@ -1,15 +1,21 @@
 import { Component, inject } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, firstValueFrom } from 'rxjs';
 
 /** The first steps to a website, for administrators of a club that has none. */
 @Component({
@@ -70,16 +76,51 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class ClubWebsitePage {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly info = inject(MoreInfoService);
   private readonly isPhone = inject(PlatformService).isNative || inject(ResolutionService).isMobileResolution;
+  private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
+  private readonly rights = inject(RightsService);
 
   private readonly tools = `/app/manage${this.isPhone ? '' : '/md'}`;
 
-  protected startAssignWebmaster(): Promise<void> {
-    return this.offer('assign', `${this.tools}/clubRoles`);
+  protected async startAssignWebmaster(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'website.landing.assignHeader',
+      message: 'website.landing.assignContinue',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'website.landing.assignMe', role: 'me' },
+        { text: 'Continue', role: 'go' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'go') await this.navigation.navigateForward(`${this.tools}/clubRoles`);
+    if (role === 'me') await this.becomeWebmaster.run();
   }
+
+  private readonly becomeWebmaster = new Task(async () => {
+    const { address, userAccountId } = this.account.getCurrentUser();
+    if (!address) return;
+    const { addressId, addressBookId } = address;
+    const updateFields = { address: { isWebmaster: true } };
+    const saved = await this.loader.withLoader(() =>
+      this.book.updateProfileFields({
+        addressId,
+        addressBookId,
+        targetUserAccountId: userAccountId,
+        updateFields,
+      }),
+    );
+    if (!saved) return;
+    // The way there is open once the app knows.
+    await firstValueFrom(this.rights.changes.pipe(filter(({ isWebmaster }) => isWebmaster)));
+    await this.navigation.navigateRoot('/app/website');
+  });
 
   protected async startSponsors(): Promise<void> {
     if (!this.isPhone) return this.offer('sponsors', '/app/manage/sponsors');

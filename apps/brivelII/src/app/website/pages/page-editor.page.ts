@@ -180,6 +180,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const [first, ...others] = this.draft.blocks();
     return !others.length && first?.type === 'TEXT' && !first.blockData;
   });
+  /** Nothing that readers could get. */
+  private readonly isEmpty = computed(
+    () => (this.isNew() || !this.draft.blocks().length) && !this.film() && this.draft.isNews(),
+  );
   protected readonly picture = computed(() => {
     const source = this.draft.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
     return source && mediaAddress(source);
@@ -479,9 +483,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!this.draft.page()) return this.close(false);
     if ((await this.offline.checkNow()).offline) return undefined;
     const name = this.modalTitle() || this.language.text('website.editor.article');
-    const goesLive = this.draft.isNews() && this.articleDraft() && (await this.reports.asksToGoLive(name));
+    const mayGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmpty();
+    const beginsSite = mayGoLive && this.visible() === 'public' && (await this.publishing.beginsSite());
+    const goesLive = mayGoLive && (await this.reports.asksToGoLive(name, beginsSite));
     // Turned back to the text.
     if (goesLive === undefined) return undefined;
+    if (this.articleDraft() && this.isEmpty()) void this.toasts.presentToast('website.editor.noTextYet');
     await this.leave(goesLive);
     return undefined;
   });

@@ -19,9 +19,12 @@ import type { PublishChoice } from '../data/publish.service';
             (click)="close(choice)"
           >
             <ion-label>
-              {{ 'website.publish.' + choice | translate }}
+              <h3>{{ 'website.publish.' + choice | translate }}</h3>
               @if (developers.includes(choice)) {
                 <span class="chip">{{ 'website.publish.devOnly' | translate }}</span>
+              }
+              @if (choice.startsWith('publish') && !developers.includes(choice)) {
+                <p>{{ 'website.publish.about.' + choice | translate }}</p>
               }
             </ion-label>
             @if (publishDueCount() && choice.startsWith('publishEdited')) {

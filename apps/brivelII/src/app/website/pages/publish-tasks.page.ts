@@ -13,12 +13,11 @@ import { NetworkService } from '@app/platform/data/network.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type BehaviorSubject, filter, switchMap } from 'rxjs';
 import type { PublishTask } from '../data/publish-routes';
 
-const ROW = 46;
+const ROW = 60;
 
 /** How far the publishing is. It closes by itself when all went well. */
 @Component({
@@ -43,7 +42,7 @@ const ROW = 46;
         </ion-buttons>
       </ion-toolbar>
     </ion-header>
-    <ion-content>
+    <div class="tasks" #scroller>
       @if (!isOnline()) {
         <p class="chip" role="status">
           <ion-icon name="cloud-offline-outline" />{{ 'website.publish.offline' | translate }}
@@ -87,9 +86,24 @@ const ROW = 46;
         <p>{{ 'website.publish.stays' | translate }}</p>
         <ion-button expand="block" (click)="close()">{{ 'website.publish.close' | translate }}</ion-button>
       }
-    </ion-content>
+    </div>
   `,
   styles: `
+    :host {
+      position: relative;
+      contain: content;
+      background: var(--page);
+    }
+    .tasks {
+      display: grid;
+      gap: var(--space-3);
+      max-block-size: min(320px, 45vh);
+      padding: 0 var(--space-4) var(--space-4);
+      overflow: auto;
+    }
+    :host-context(.min) .tasks {
+      display: none;
+    }
     .done {
       color: var(--yes);
     }
@@ -108,7 +122,7 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
   readonly taskBehaviourSubject = input.required<BehaviorSubject<PublishTask[]>>();
   readonly over = input.required<BehaviorSubject<boolean>>();
 
-  private readonly content = viewChild(IonContent);
+  private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
   protected readonly isOnline = toSignal(inject(NetworkService).connected, { initialValue: true });
   protected readonly minimised = signal(false);
   protected readonly tasks = toSignal(
@@ -135,7 +149,8 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
       });
     afterRenderEffect(() => {
       const done = this.done();
-      if (done > 3) void this.content()?.scrollToPoint(0, ROW * (done - 2), 300);
+      const top = ROW * (done - 2);
+      if (done > 3) this.scroller().nativeElement.scrollTo({ top, behavior: 'smooth' });
     });
   }
 

@@ -10,6 +10,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
@@ -18,7 +19,7 @@ import { ModalService } from '@app/shared/modal.service';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { changeList, holdsOthers } from '../data/menu-tree';
+import { changeList, holdsOthers, newItem } from '../data/menu-tree';
 import { PublishService } from '../data/publish.service';
 import { SiteTourService } from '../data/site-tour.service';
 import { WebMenuService } from '../data/web-menu.service';
@@ -49,6 +50,7 @@ export class SitePagesPage {
   private readonly navigation = inject(NavController);
   private readonly publishing = inject(PublishService);
   private readonly router = inject(Router);
+  private readonly toasts = inject(ToastService);
   private readonly tours = inject(SiteTourService);
 
   /** Chosen once, like the pages that a tap leads to. */
@@ -146,7 +148,21 @@ export class SitePagesPage {
     const inputs = { pageData, clearPage: !pageData, currentClub: this.currentClub() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, inputs, look);
-    if (page) await this.preview(page.url);
+    if (!page) return;
+    await this.preview(page.url);
+    if (!pageData) await this.offerEntry(page);
+  }
+
+  /** Visitors find a new page by the menu, which has room for a few. */
+  private async offerEntry({ pageName, url, template }: SitePage): Promise<void> {
+    const { length } = this.mainMenu() ?? [];
+    if (template === 'News article' || this.isFull()) return;
+    const entry = { ...newItem(length), anchorText: pageName, page: url, lastEditedTimestamp: Date.now() };
+    const go = () => this.change([], (items) => [...items, entry]);
+    await this.toasts.presentToast('website.builder.notInMenu', undefined, {
+      text: 'website.builder.addToMenu',
+      go,
+    });
   }
 
   protected async openPageFinder(): Promise<void> {

@@ -14,7 +14,7 @@ import { SitePreviewComponent } from '../components/site-preview.component';
 import { PublishService } from '../data/publish.service';
 import { plainAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
-import { createPage, homeEditor, reelItem } from '../website.screens';
+import { createPage, homeEditor, pageEditor, reelItem } from '../website.screens';
 
 /** A page of the site as visitors will see it, before anybody publishes it. */
 @Component({
@@ -47,6 +47,9 @@ export class WebsitePreviewPage {
     const asked = plainAddress(this.currentPage());
     return this.pages()?.find(({ url }) => plainAddress(url) === asked);
   });
+  protected readonly isWritten = computed(() =>
+    ['Information', 'News article'].includes(this.record()?.template ?? ''),
+  );
   /** Nothing is drawn before the pages are known. Whatever is saved of this one shows at once. */
   protected readonly shown = computed(() => (this.pages() ? this.currentPage() : ''));
   protected readonly version = computed(() => `${this.dt()} ${this.record()?.editedTimestamp}`);
@@ -72,6 +75,12 @@ export class WebsitePreviewPage {
     if (!saved || saved.activated <= 0) return;
     const isOnline = await this.publishing.publishUnqiuePartial('partials%2FpromoFeed.ejs');
     if (isOnline) await this.toasts.presentToast('website.preview.republished');
+  }
+
+  /** Opens the page where it is written. */
+  protected async write(): Promise<void> {
+    const webPage = this.record();
+    if (webPage) await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
   }
 
   protected async edit(): Promise<void> {

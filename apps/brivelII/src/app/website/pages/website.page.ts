@@ -1,5 +1,6 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { RouterLink } from '@angular/router';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -22,7 +23,14 @@ const UPDATED = 1593594000000;
 /** The webmaster's first page: who visits the site, and the tools to keep it. */
 @Component({
   selector: 'app-website',
-  imports: [ionic, FeatureCardComponent, MobileHeaderSearchComponent, RingChartComponent, TranslatePipe],
+  imports: [
+    ionic,
+    FeatureCardComponent,
+    MobileHeaderSearchComponent,
+    RingChartComponent,
+    RouterLink,
+    TranslatePipe,
+  ],
   templateUrl: './website.page.html',
   styleUrl: './website.page.css',
 })
