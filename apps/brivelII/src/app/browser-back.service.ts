@@ -61,6 +61,13 @@ export class BrowserBackService {
     fromEvent<PopStateEvent>(window, 'popstate', { capture: true })
       .pipe(takeUntilDestroyed())
       .subscribe((event) => this.move(event));
+    // Ionic leaves a popover open that a tap beside it doesn't close, and any while a toast is shown.
+    fromEvent<KeyboardEvent>(document, 'keydown', { capture: true })
+      .pipe(
+        filter(({ key, isComposing }) => key === 'Escape' && !isComposing),
+        takeUntilDestroyed(),
+      )
+      .subscribe((event) => this.escape(event));
     this.router.events
       .pipe(
         filter((event) => event instanceof NavigationEnd),
@@ -96,6 +103,13 @@ export class BrowserBackService {
       void this.close(open);
       if (isAsked) return;
     }
+  }
+
+  private escape(event: KeyboardEvent): void {
+    const top = this.top();
+    if (top?.overlay.localName !== 'ion-popover') return;
+    event.stopPropagation();
+    void this.close(top);
   }
 
   private async close(open: Open): Promise<void> {

@@ -21,11 +21,13 @@ import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
+import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { watchWhole } from '@app/shared/whole-in-sight';
-import { isLiveEvent } from '@common/events';
+import { isLiveEvent, startOf } from '@common/events';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AddEditEventService } from '../data/add-edit-event.service';
@@ -39,7 +41,8 @@ import { EventItemComponent } from './event-item.component';
 
 /** So many stand there at once; a button shows the rest. */
 const SHOWN = 4;
-const WEEK = 604_800_000;
+const DAY = 86_400_000;
+const WEEK = 7 * DAY;
 
 /** The next events of the person and their children, to answer in place. With `clubEvents`, a team's as slides. */
 @Component({
@@ -49,6 +52,7 @@ const WEEK = 604_800_000;
     DateTimePipe,
     EventDateIconComponent,
     EventItemComponent,
+    GetInitialsPipe,
     RouterLink,
     TranslatePipe,
     UserImageComponent,
@@ -111,8 +115,15 @@ export class UpcomingEventsComponent {
       !this.isLoading() &&
       !!this.rights.currentUser().voucherAdministrator &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
-      !this.upcoming()?.near.length,
+      !this.upcoming()?.near.length &&
+      !this.ofOthers(),
   );
+  /** Who runs a club plans events in which neither they nor their children take part. */
+  protected readonly ofOthers = computed(() => {
+    const until = this.today() + (this.daysAhead() ?? NEAR) * DAY;
+    const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
+    return (this.all() ?? []).filter((event) => isLiveEvent(event) && isSoon(event)).length;
+  });
 
   /** What waits for an answer stands on a card of its own; what is settled is joined to its neighbours. */
   protected readonly shown = computed(() => {
@@ -136,6 +147,14 @@ export class UpcomingEventsComponent {
     const { slides, first } = this.slides();
     const isComing = (slides[first]?.startDate ?? 0) >= this.today();
     return isComing ? 'event.upcomingEvents' : 'event.recentEvents';
+  });
+
+  /** Two trainings on one evening are told apart by their teams. */
+  protected readonly teams = computed(() => {
+    const later = this.upcoming()?.later ?? [];
+    const ids = new Set(later.map(({ event }) => event.contactLabelIds[0]));
+    const labels = this.rights.allLabels() ?? [];
+    return ids.size > 1 ? labels.filter(({ contactLabelId }) => ids.has(contactLabelId)) : [];
   });
 
   protected readonly marks = {
@@ -189,6 +208,10 @@ export class UpcomingEventsComponent {
   protected answerOf({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
     const answer = people[0]?.place?.responseType;
     return answer === 'Yes' ? 'yes' : answer === 'No' ? 'no' : 'maybe';
+  }
+
+  protected teamOf({ event }: FamilyEvent): ContactLabel | undefined {
+    return this.teams().find(({ contactLabelId }) => contactLabelId === event.contactLabelIds[0]);
   }
 
   protected async upcomingEventsModal(userAccountId: number): Promise<void> {

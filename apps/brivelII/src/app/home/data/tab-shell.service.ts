@@ -1,7 +1,8 @@
-import { computed, inject, Injectable, Injector, type Signal } from '@angular/core';
+import { computed, effect, inject, Injectable, Injector, signal, type Signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { NavigationEnd, Router } from '@angular/router';
+import { NavigationCancel, NavigationEnd, NavigationError, NavigationStart, Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -9,6 +10,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { BadgesService } from '@app/shared/data/badges.service';
 import { logoOnTabs } from '@common/branding';
 import { Environment } from '@common/environment';
+import type { Rights } from '@common/rights';
 import {
   combineLatest,
   delay,
@@ -39,6 +41,13 @@ const withoutAdminButton = [
   '/events/details',
 ];
 
+const ends = [NavigationEnd, NavigationCancel, NavigationError];
+
+/** What decides which ways the frame offers. */
+type Ways = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'setsUpClub'>;
+type Place = Ways & { place: string };
+const lastPlace = 'lastPlace';
+
 /** The state of the frame around the signed-in app. It lives and goes with that frame. */
 @Injectable()
 export class TabShellService {
@@ -52,7 +61,16 @@ export class TabShellService {
   readonly isMobile = inject(ResolutionService).isMobileResolution;
   readonly user = toSignal(this.account.currentUser, { requireSync: true });
   readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  readonly rights = inject(RightsService).rights;
+  private readonly inClub = inject(RightsService);
+  private readonly storage = inject(KeyValueStorage);
+  private readonly last = signal<Partial<Place>>({});
+  private readonly place = computed(() => `${this.user().userAccountId}@${this.club().club}`);
+  /** Until the club has told them, those of the last start: so no tab moves away from under a finger. */
+  readonly rights = computed((): Ways => {
+    const { place, ...last } = this.last();
+    const rights = this.inClub.rights();
+    return this.inClub.isKnown() || place !== this.place() ? rights : { ...rights, ...last };
+  });
   private readonly showClub = inject(ClubTabService).showClub;
 
   /** Where the person is, now and after each turn. */
@@ -70,6 +88,15 @@ export class TabShellService {
     ),
     { requireSync: true },
   );
+
+  /** The tab whose page is on its way: on a slow line that takes a moment. */
+  readonly nextTab = toSignal(
+    this.router.events.pipe(
+      filter((event) => ends.some((end) => event instanceof end) || event instanceof NavigationStart),
+      map((event) => (event instanceof NavigationStart ? tabOf(event.url, this.isMobile) : undefined)),
+    ),
+  );
+  readonly markedTab = computed(() => this.nextTab() ?? this.currentTab());
 
   /** An open chat has the whole height of a phone. Afterwards the tabs wait until that page has moved away. */
   readonly showTabs = toSignal(
@@ -116,6 +143,17 @@ export class TabShellService {
       this.currentTab() === 'chats' ||
       withoutAdminButton.some((part) => this.address().includes(part)),
   );
+
+  constructor() {
+    void this.storage.get(lastPlace).then((kept) => kept && this.last.set(JSON.parse(kept)));
+    effect(() => {
+      if (!this.inClub.isKnown()) return;
+      const { isManager, clubAdmin, isWebmaster, setsUpClub } = this.inClub.rights();
+      const place: Place = { place: this.place(), isManager, clubAdmin, isWebmaster, setsUpClub };
+      // Without room on the device they only appear a little later.
+      this.storage.set(lastPlace, JSON.stringify(place)).catch(() => undefined);
+    });
+  }
 
   private unreadChats(): Observable<number> {
     const { clubsSubscriber, currentClub } = this.account.clubService;

@@ -1,2 +1,11 @@
 /** With a mouse there are keys, too. On a phone a field that takes the focus covers half the screen with a keyboard. */
 export const typesWithKeys = () => matchMedia('(hover: hover) and (pointer: fine)').matches;
+
+/** A list of choices has just opened: the arrow keys go on from the one that holds. */
+export function focusChosen({ target }: Event): void {
+  if (!(target instanceof HTMLElement) || !target.matches('.select-popover')) return;
+  const [first, chosen] = ['', '[aria-checked=true]'].map((state) =>
+    target.querySelector<HTMLElement>(`ion-radio${state}, ion-checkbox${state}`),
+  );
+  (chosen ?? first)?.focus();
+}

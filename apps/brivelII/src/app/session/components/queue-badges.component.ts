@@ -9,10 +9,10 @@ import { WebsocketService } from '../data/websocket.service';
   imports: [TranslatePipe],
   template: `
     @if (persisted().length; as count) {
-      <span class="kept" [title]="'session.kept' | translate">{{ count }}</span>
+      <span class="kept">{{ 'session.kept' | translate }} {{ count }}</span>
     }
     @if (unanswered().length; as count) {
-      <span class="sent" [title]="'session.unanswered' | translate">{{ count }}</span>
+      <span class="sent">{{ 'session.unanswered' | translate }} {{ count }}</span>
     }
   `,
   styleUrl: './queue-badges.component.css',

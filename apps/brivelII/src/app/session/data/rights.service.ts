@@ -53,6 +53,9 @@ export class RightsService {
     distinctUntilChanged(),
   );
 
+  /** False while a club is being loaded. */
+  readonly isKnown = toSignal(this.state.pipe(map(({ isKnown }) => isKnown)), { requireSync: true });
+
   /** For guards: yes as soon as that is sure, and no once everything is known. */
   may(...rights: (keyof Rights)[]): Promise<boolean> {
     const any = (one: Rights) => rights.some((right) => one[right]);
