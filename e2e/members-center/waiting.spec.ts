@@ -1,16 +1,30 @@
+import { questionsOf } from '../../apps/server/src/registration/questions';
+import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+/** Their form was sent without a tick. */
+function leaveOpen(world: World, firstName: string) {
+  const { questions, answers } = questionsOf(world);
+  const person = [...world.accounts.values()].find((account) => account.firstName === firstName);
+  const declaration = questions.get('saltmarsh')?.find(({ type }) => type === 'DECLARATION');
+  if (!person || !declaration) throw new Error('Nobody, or nothing to sign');
+  const { userAccountId } = person;
+  answers.set(`${declaration.registrationOptionId} ${userAccountId}`, { userAccountId, userValue: 0 });
+}
 
 test('decides on who waits, takes it back, and reminds somebody of their form', async ({
   page,
   server,
   pageOf,
 }) => {
+  leaveOpen(server.world, 'Priyanka');
   await page.goto('/app/notifications');
   await page.goto('/app/notifications/waiting');
   const card = (name: string) => page.getByRole('article').filter({ hasText: name });
   const priyanka = card('Priyanka Venkataraghavan');
+  await expect(priyanka).toContainText('Form sent, declarations left open');
   await priyanka.getByRole('button', { name: 'Let in' }).click();
   await expect(priyanka).toContainText('Priyanka is in');
   await priyanka.getByRole('button', { name: 'Undo' }).click();

@@ -11,8 +11,10 @@ import { isDeletedQuestion } from './form-questions';
 import { RegistrationLinksService } from './registration-links.service';
 import { signers } from './signed-forms.service';
 
-/** Who signed the club's form; or why nobody can: the club wants none, has no question yet, or none to sign. */
-export type ApplicantForms = ReadonlySet<number> | 'unwanted' | 'noQuestions' | 'noDeclarations';
+/** A form may be sent with declarations that were left open. */
+export type FormState = 'signed' | 'open';
+/** Who sent the club's form; or why nobody can: the club wants none, has no question yet, or none to sign. */
+export type ApplicantForms = ReadonlyMap<number, FormState> | 'unwanted' | 'noQuestions' | 'noDeclarations';
 
 /** The registration forms of those who wait to be let in. */
 @Injectable({ providedIn: 'root' })
@@ -34,7 +36,10 @@ export class ApplicantFormsService {
     if (!live.length) return 'noQuestions';
     if (!live.some(isDeclaration)) return 'noDeclarations';
     const answers = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
-    return answers ? signers(answers.registrationOptionValues ?? []) : undefined;
+    if (!answers) return undefined;
+    const values = answers.registrationOptionValues ?? [];
+    const signed = signers(values);
+    return new Map(values.map(({ userAccountId: id }) => [id, signed.has(id) ? 'signed' : 'open']));
   }
 
   /** Whether to write to somebody whose form isn't there, or to remind them of it. */

@@ -72,6 +72,7 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly known = toSignal(this.labelService.currentContactLabels);
   private readonly contactLabels = computed(() => labelsById(this.known() ?? []));
   private readonly waiting = signal<Contact[] | undefined>(undefined);
+  protected readonly isKnown = computed(() => !!this.waiting());
   private readonly all = computed(() => applicantsOf(this.waiting() ?? [], this.contactLabels()));
   protected readonly sectionContactLabels = computed(() => this.all().sections);
   /** What was decided since the list came: those cards keep their place, so that no tap meets the next one. */
@@ -99,9 +100,9 @@ export class WaitingRoomPage implements OnDestroy {
 
   /** Undefined until it is known. */
   protected readonly forms = signal<ApplicantForms | undefined>(undefined);
-  protected readonly signed = computed(() => {
+  protected readonly sent = computed(() => {
     const forms = this.forms();
-    return forms instanceof Set ? (forms as ReadonlySet<number>) : undefined;
+    return typeof forms === 'object' ? forms : undefined;
   });
   protected readonly onDesktop = innerWidth > 768;
   /** A card that was decided stays as long as its person is looked at. */
@@ -220,14 +221,14 @@ export class WaitingRoomPage implements OnDestroy {
 
   protected async emailApplicant(contact: Contact): Promise<void> {
     const forms = this.forms();
-    const hasForm = this.signed() || forms === 'noDeclarations';
-    const isMissing = hasForm && !this.signed()?.has(contact.userAccountId);
+    const hasForm = this.sent() || forms === 'noDeclarations';
+    const isMissing = hasForm && !this.sent()?.has(contact.userAccountId);
     if (isMissing && !(await this.applicantForms.whatToSend(contact))) return;
     await this.contacting.doEmailTracked(contact);
   }
 
   protected async explainReg(event: Event, contact: Contact): Promise<void> {
-    const state = this.signed()?.has(contact.userAccountId) ? 'signed' : 'unsigned';
+    const state = this.sent()?.get(contact.userAccountId) ?? 'unsigned';
     await this.info.moreInfo(event, {
       heading: `waitingRoom.form.${state}`,
       message: `waitingRoom.form.${state}Text`,
