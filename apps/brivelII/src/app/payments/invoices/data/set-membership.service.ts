@@ -174,7 +174,7 @@ export class SetMembershipService {
     const productTypeName = this.language.text(`payments.memberships.${isPass ? 'pass' : 'membership'}`);
     const text = (key: string, values: object) =>
       this.language.text(`payments.memberships.${key}`, {
-        ...{ productTitle: option.title, productTypeName, price: this.price(option) },
+        ...{ productTitle: titleOf(option), productTypeName, price: this.price(option) },
         ...values,
       });
     // The names are emphasised, so they are put in after the rest was escaped.
@@ -215,3 +215,9 @@ export class SetMembershipService {
 }
 
 const HERE = '\u0001';
+
+/** Who pays less is told apart from who pays it all. */
+function titleOf({ title, displayName, concession }: MembershipOption): string {
+  const option = concession && (displayName || concession.concessionType);
+  return option ? `${title}, ${option}` : title;
+}
