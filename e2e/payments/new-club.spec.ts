@@ -108,7 +108,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
 
   if (!isWide) {
     await page.goto('/app/teamPayments/memberships/-1');
-    await expect(page.getByText('£20.00', { exact: true })).toBeVisible();
+    await expect(page.locator('ion-item').filter({ hasText: 'Sian Webb' })).toContainText('£60.00');
     return;
   }
   await page.goto('/app/manage/md/paymentCenter/reports');

@@ -1,4 +1,4 @@
-import { amountAsked, isCollected } from '@common/invoices';
+import { amountAsked, isCollected, isPastDue } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -23,7 +23,7 @@ export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
   if (invoice.refundedTimestamp > 0) return 'refunded';
   if (invoice.paidTimestamp > 1) return 'paid';
   if (isCollected(invoice) || invoice.goCardlessStatus === 'DEFERRED') return 'pending';
-  if (invoice.paymentDueTimestamp > 0 && invoice.paymentDueTimestamp < now) return 'overdue';
+  if (isPastDue(invoice, now)) return 'overdue';
   return (invoice.deletedTimestamp ?? -1) > 0 ? 'deleted' : 'due';
 }
 

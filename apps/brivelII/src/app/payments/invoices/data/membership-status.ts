@@ -1,4 +1,4 @@
-import { isCollected, isPaid } from '@common/invoices';
+import { isCollected, isPaid, isPastDue } from '@common/invoices';
 import type { CheckedMembership } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -32,9 +32,7 @@ export function membershipOf(
   { clubSeason, products }: Season,
 ): CheckedMembership {
   const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-  const late = standing.filter(
-    (invoice) => !isPaid(invoice) && invoice.paymentDueTimestamp < Date.now() && !isSettled(invoice),
-  );
+  const late = standing.filter((invoice) => !isPaid(invoice) && isPastDue(invoice) && !isSettled(invoice));
   const held = new Set([...invoiceFilter(standing), ...standing.filter(isSettled)]);
   const lines = [...held].flatMap(({ invoiceProducts }) => invoiceProducts);
   const ids = new Set(lines.map(({ stripeProductId }) => stripeProductId));

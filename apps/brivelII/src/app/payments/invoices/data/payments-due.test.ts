@@ -76,7 +76,7 @@ it.each<[string, Partial<Invoice>[], Partial<CheckedMembership>]>([
   ['paid in part', [paid, { firstInstalmentInvoiceId: 1 }], { hasMembership: true, overdue: true }],
 ])('knows a member whose membership was %s', (_, fields, expected) => {
   const line = { stripeProductId: 11, title: 'Student' };
-  const own = fields.map((one, at) => invoice(at + 1, -1, { invoiceProducts: [line] as never, ...one }));
+  const own = fields.map((one, at) => invoice(at + 1, -25, { invoiceProducts: [line] as never, ...one }));
   const products = [{ stripeProductId: 1, concessionaryProducts: [{ stripeProductId: 11 }] }] as Product[];
   const season = { clubSeason: {} as ClubSeason, products };
   expect(membershipOf(own, true, rules.isSettled, season)).toMatchObject({ ...expected, notRequired: false });

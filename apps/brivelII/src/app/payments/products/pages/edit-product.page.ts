@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, resource, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubCurrencyService } from '@app/payments/accounts/data/club-currency.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -48,6 +49,7 @@ export class EditProductPage {
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
+  private readonly currencies = inject(ClubCurrencyService);
   private readonly editing = inject(ProductEditingService);
   private readonly forms = inject(ProductFormService);
   private readonly language = inject(LanguageService);
@@ -64,9 +66,12 @@ export class EditProductPage {
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly setup = resource({
     params: () => ({ asked: this.productId(), club: this.currentClub().club }),
-    loader: async ({ params: { asked } }) => {
-      const setup = await this.editing.load(asked);
-      if (!setup) return void this.onCancel();
+    loader: async ({ params: { asked, club } }) => {
+      if (!club) return undefined;
+      if (!(await this.currencies.ensure())) return this.giveUp('currencyRequired');
+      // The rest of the setup may fail as well; there is nothing to edit then.
+      const setup = await this.editing.load(asked).catch(() => undefined);
+      if (!setup) return setup === false ? void this.onCancel() : this.giveUp('errorLoadingProduct');
       const wanted = askedFor[asked as ProductInput];
       const productType = setup.product.productType ?? setup.productTypes.find(({ key }) => key === wanted);
       const stripeProductTypeId = productType?.stripeProductTypeId ?? 0;
@@ -158,6 +163,11 @@ export class EditProductPage {
     void this.toasts.presentToast(this.language.text('manageClub.editProduct.productDeleted', name));
     this.forms.reset();
     await this.onCancel();
+  }
+
+  private giveUp(why: string): undefined {
+    void this.toasts.presentToast(`manageClub.editProduct.${why}`);
+    void this.onCancel();
   }
 
   protected async onCancel(): Promise<void> {
