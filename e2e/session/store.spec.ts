@@ -16,7 +16,6 @@ test('a member starts from what the device keeps, until they log out', async ({ 
 });
 
 test('a full device is told as such, and the app goes on', async ({ page, server }) => {
-  await page.goto('/');
   const device = await page.context().newCDPSession(page);
   await device.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 1000 });
   await page.goto('/app/events');
