@@ -20,14 +20,8 @@ export async function fillTraining(page: Page, title: string): Promise<void> {
   await page.locator('app-new-event').getByText('Training', { exact: true }).click();
   const form = page.locator('app-edit-event');
   await form.getByLabel('Title').fill(title);
-  await form.getByText('Teams', { exact: true }).click();
-  const teams = page.locator('app-choose-teams');
-  await teams.getByText('Women’s 2nds', { exact: true }).click();
-  const done = teams.getByRole('button', { name: 'Done' });
-  // Until it can take the focus, the key would reach the team again.
-  await expect(done).toBeEnabled();
-  await done.press('Enter');
-  await teams.waitFor({ state: 'detached' });
+  // It is the only team that the coach looks after.
+  await expect(form.getByRole('heading', { name: 'Women’s 2nds' })).toBeVisible();
 }
 
 /** Without telling anybody. */

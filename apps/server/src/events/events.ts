@@ -1,4 +1,4 @@
-import { isLiveEvent } from '@common/events';
+import { isLiveEvent, startOf } from '@common/events';
 import type { EventFixture, EventsMethods } from '@common/wire/events';
 import { type Handlers, insist, type Session } from '../handlers';
 import { plainEvent } from './demo';
@@ -109,16 +109,21 @@ export const eventHandlers: Handlers<EventsMethods> = {
   },
 
   cancelEventFixture: ({ eventFixtureId, notifyAll }, session) =>
-    change(session, eventFixtureId, notifyAll && 'is cancelled', (event) => ({
+    change(session, eventFixtureId, notifyAll !== false && 'is cancelled', (event) => ({
       cancelledDate: Date.now(),
       responseOptions: { cancelledById: session.userId, ...event.responseOptions },
     })),
 
   reinstateEventFixture: ({ eventFixtureId, notifyAll }, session) =>
-    change(session, eventFixtureId, notifyAll && 'takes place after all', ({ responseOptions }) => ({
-      cancelledDate: -1,
-      responseOptions: { ...responseOptions, cancelledById: undefined, cancelledMessage: undefined },
-    })),
+    change(
+      session,
+      eventFixtureId,
+      notifyAll !== false && 'takes place after all',
+      ({ responseOptions }) => ({
+        cancelledDate: -1,
+        responseOptions: { ...responseOptions, cancelledById: undefined, cancelledMessage: undefined },
+      }),
+    ),
 
   deleteEvent: ({ eventFixtureId }, session) =>
     change(session, eventFixtureId, false, () => ({ deletedDate: Date.now() })),
@@ -230,8 +235,12 @@ function change(
   const known = view.managed(eventFixtureId);
   const event = { ...known, ...fields(known), editedDate: now(view) };
   view.calendar.events.set(eventFixtureId, event);
-  if (news)
-    tell(view, session, event, `${event.title} ${news}.`, event.cancelledDate > -1 ? 'cancelled' : 'edited');
+  const isOff = event.cancelledDate > -1;
+  const reason =
+    (isOff && event.responseOptions?.cancelledMessage && ` ${event.responseOptions.cancelledMessage}`) || '';
+  // Who was there, or not, needs no word of it.
+  if (news && startOf(event) > Date.now())
+    tell(view, session, event, `${event.title} ${news}.${reason}`, isOff ? 'cancelled' : 'edited');
   session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
   return { eventFixture: view.show(event) };
 }

@@ -27,9 +27,15 @@ export function tell(
         readers.set(parent, [...(readers.get(parent) ?? []), id]);
     }
   }
-  const starts = DateTime.fromMillis(event.startDate, { zone: clubRecord.timezone, locale: 'en-GB' });
+  const at = (time: number) => DateTime.fromMillis(time, { zone: clubRecord.timezone, locale: 'en-GB' });
+  const times = [
+    ...(event.matchTime > 0 ? [at(event.matchTime).toFormat('HH:mm')] : []),
+    ...(event.meetTime > 0 ? [`meet ${at(event.meetTime).toFormat('HH:mm')}`] : []),
+  ];
+  const place = [event.locationAddress?.venueName, event.matchLocation].filter(Boolean).join(', ');
   const teams = event.contactLabelIds.flatMap((id) => labels.get(id)?.name ?? []).join(', ');
-  const when = `${starts.toFormat('cccc d LLLL, HH:mm')}${teams && ` · ${teams}`}`;
+  const day = at(event.startDate).toFormat('cccc d LLLL');
+  const when = [[day, ...times].join(', '), teams, place].filter(Boolean).join(' · ');
   const letter = `${text}\n\n${when}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
   for (const [id, dependants] of readers) {
     if (id === user.userAccountId) continue;

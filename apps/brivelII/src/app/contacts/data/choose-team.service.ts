@@ -68,6 +68,12 @@ export class ChooseTeamService {
     return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : sheet);
   }
 
+  /** The team for which somebody can make events, when there is just one: then nobody needs to be asked. */
+  async onlyTeam(user: CurrentUser, eventType: string): Promise<ContactLabel | undefined> {
+    const teams = (await this.offered(user, 'event', { eventType })).filter(({ displayTeam }) => displayTeam);
+    return teams.length === 1 ? teams[0] : undefined;
+  }
+
   /**
    * All for administrators, and for whom a social may invite; else those that the person manages, and for a chat also
    * those that they are on. What was chosen before stays among them, whosever it is.

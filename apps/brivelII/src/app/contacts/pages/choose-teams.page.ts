@@ -86,9 +86,22 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
     return depths;
   });
   protected readonly chosen = linkedSignal(() => new Set(this.selectedTeams()));
+  /** Without groups that can't be chosen and have nothing below them that can. */
+  private readonly offered = computed(() => {
+    const teams = this.myTeams();
+    const parents = new Set<number>();
+    for (const team of teams.filter((one) => this.isPickable(one))) {
+      let above = team.parentContactLabelId;
+      while (above > 0 && !parents.has(above)) {
+        parents.add(above);
+        above = teams.find(({ contactLabelId }) => contactLabelId === above)?.parentContactLabelId ?? 0;
+      }
+    }
+    return teams.filter((team) => this.isPickable(team) || parents.has(team.contactLabelId));
+  });
   protected readonly shown = computed(() => {
     const wanted = this.typed().trim().toLowerCase();
-    return this.myTeams().filter(({ name }) => name.toLowerCase().includes(wanted));
+    return this.offered().filter(({ name }) => name.toLowerCase().includes(wanted));
   });
 
   protected isPickable({ displayTeam }: ContactLabel): boolean {

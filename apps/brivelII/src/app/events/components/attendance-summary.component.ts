@@ -9,6 +9,8 @@ import {
   output,
   untracked,
 } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -51,6 +53,7 @@ export class AttendanceSummaryComponent {
     left: ['ticket-outline', ''],
   };
 
+  private readonly isBookWhole = toSignal(inject(AddressBookService).full2022AddressBookReady);
   private readonly counts = computed(() => {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
@@ -58,7 +61,9 @@ export class AttendanceSummaryComponent {
     const summary = this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: event.eventType !== 'Fixture',
     });
-    return countAttendance(event, summary);
+    // Who has no name yet may be a parent, who doesn't count.
+    const isPartial = summary.missing.some(({ userAccountId }) => userAccountId > 0);
+    return isPartial && !this.isBookWhole() ? undefined : countAttendance(event, summary);
   });
   protected readonly cells = computed(() => {
     const counts = this.counts();

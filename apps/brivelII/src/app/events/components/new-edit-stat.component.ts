@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { isSelected } from '@common/events';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -57,7 +58,8 @@ export class NewEditStatComponent {
     // The form may have been opened before the invited people were known.
     const current = () => this.events.find(eventFixtureId)?.eventUsersData;
     if (!current()) await this.events.getInviteData(eventFixtureId);
-    const eventUsers = (current() ?? this.event().eventUsersData)?.data ?? [];
+    const invited = (current() ?? this.event().eventUsersData)?.data ?? [];
+    const eventUsers = invited.filter((user) => user.player || isSelected(user));
     const who = await this.modals.open(choosePlayer, { eventUsers, opposition: opponent }, panel);
     if (who) this.change({ userAccountId: undefined, opposition: undefined, ...who });
   }

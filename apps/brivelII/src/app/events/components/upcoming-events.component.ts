@@ -146,7 +146,7 @@ export class UpcomingEventsComponent {
   protected readonly title = computed(() => {
     const { slides, first } = this.slides();
     const isComing = (slides[first]?.startDate ?? 0) >= this.today();
-    return isComing ? 'event.upcomingEvents' : 'event.recentEvents';
+    return isComing || !slides.length ? 'event.upcomingEvents' : 'event.recentEvents';
   });
 
   /** Two trainings on one evening are told apart by their teams. */

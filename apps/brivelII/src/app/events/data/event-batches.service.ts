@@ -4,11 +4,12 @@ import { ClubProductsService } from '@app/payments/products/data/club-products.s
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { firstKnown } from '@common/first-known';
 import type { EventFixture } from '@common/wire/events';
-import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureService, type SaveManner } from './event-fixture.service';
 import { type Change, fieldsOf, onDay } from './event-saving';
 import { movesToSeason } from './season-move';
 
@@ -29,6 +30,7 @@ export class EventBatchesService {
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly pictures = inject(CropDeliveryService);
+  private readonly toasts = inject(ToastService);
 
   /** Makes one event on each of its `dates`, after a question. */
   async createMultiple(event: EventFixture, sendPrompts = false): Promise<BatchResult> {
@@ -46,10 +48,12 @@ export class EventBatchesService {
     await alert.present();
     if ((await alert.onDidDismiss()).role !== 'yes') return undefined;
     if (!(await this.remindersAreFine(dates[0], finalPromptDuration))) return 'settings';
-    return this.doCreate(
+    const made = await this.doCreate(
       dates.map((startDate) => onDay(event, startDate, this.dates)),
       sendPrompts,
     );
+    if (made === 'complete') this.sayAll(dates.length);
+    return made;
   }
 
   /** Makes events that were read from a table. `made` hears of each, also of the one with which it ends. */
@@ -82,13 +86,17 @@ export class EventBatchesService {
       sendPrompts: false,
     }));
     // A refused one, which the person is told, leaves the others in their right.
-    await this.saveAll('events.newSeason.updating', changes, false);
+    if (await this.saveAll('events.newSeason.updating', changes, false)) this.sayAll(count);
   }
 
   /** Makes a new event, with the picture that it was given before it had an id. */
-  async create(event: EventFixture, how: Omit<Change, 'eventFixtureId'>): Promise<EventFixture | false> {
+  async create(
+    event: EventFixture,
+    how: Omit<Change, 'eventFixtureId'>,
+    manner?: SaveManner,
+  ): Promise<EventFixture | false> {
     const change = { eventFixtureId: -1, contactLabelIds: event.contactLabelIds, ...how };
-    const saved = await this.save({ ...change, updateFields: fieldsOf(event) });
+    const saved = await this.save({ ...change, updateFields: fieldsOf(event) }, manner);
     if (!saved || !event.imageData) return saved;
     const imageUrl = await this.pictures.sendEventImage(saved.eventFixtureId, event.imageData);
     if (!imageUrl) return saved;
@@ -97,8 +105,8 @@ export class EventBatchesService {
     return pictured;
   }
 
-  save(change: Change, timeLimit?: number): Promise<EventFixture | false> {
-    return this.events.saveEvent({ localId: Date.now(), ...change }, timeLimit);
+  save(change: Change, manner?: SaveManner): Promise<EventFixture | false> {
+    return this.events.saveEvent({ localId: Date.now(), ...change }, manner);
   }
 
   /** Saves one after the other, and shows how far it is. False when one was refused, with which it ends. */
@@ -106,7 +114,7 @@ export class EventBatchesService {
     return this.eachOf(
       heading,
       changes,
-      (change, isLast) => this.save({ ...change, publishICal: isLast }),
+      (change, isLast) => this.save({ ...change, publishICal: isLast }, { isOneOfMany: true }),
       stops,
     );
   }
@@ -129,6 +137,10 @@ export class EventBatchesService {
     }
   }
 
+  private sayAll(count: number): void {
+    void this.toasts.presentToast(this.language.text('events.batch.saved', { count }));
+  }
+
   private async doCreate(
     events: readonly EventFixture[],
     sendPrompts: boolean,
@@ -139,7 +151,8 @@ export class EventBatchesService {
       'events.newEvent.multipleFixtures.creating',
       events,
       async (event, publishICal) => {
-        const saved = await this.create({ ...event, ...picture }, { sendPrompts, publishICal });
+        const how = { sendPrompts, publishICal };
+        const saved = await this.create({ ...event, ...picture }, how, { isOneOfMany: true });
         made?.(saved, event);
         // One upload is enough for all.
         if (saved && event.imageData) picture = { imageData: undefined, imageUrl: saved.imageUrl };

@@ -56,7 +56,7 @@ export class EventChangesService {
       updateFields: { ...fieldsOf(event, names), ...news },
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
     };
-    return !!(await this.batches.save({ ...change, ...telling }, PATIENCE));
+    return !!(await this.batches.save({ ...change, ...telling }, { timeLimit: PATIENCE }));
   }
 
   /**

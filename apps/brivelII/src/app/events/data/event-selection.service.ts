@@ -34,6 +34,11 @@ export class EventSelectionService {
 
   /** For whom something is on its way to the server. */
   readonly working = signal<ReadonlySet<number>>(new Set());
+  /**
+   * Who was just put into the team. They leave the list with the tap, not when the server has answered: then the next
+   * name may be under the thumb.
+   */
+  readonly picking = signal<ReadonlySet<number>>(new Set());
   readonly teamSheetProcessing = signal(false);
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
@@ -55,12 +60,14 @@ export class EventSelectionService {
     const { eventFixtureId, userAccountId, position, contact } = eventUser;
     const notifies = this.notifies();
     let isPicked = false;
+    this.picking.update((ids) => new Set([...ids, userAccountId]));
+    this.lastPick = { at: Date.now(), userAccountId, x: tap?.clientX, y: tap?.clientY };
     await this.work(userAccountId, async () => {
       const picked = await this.events.selectForEvent(eventFixtureId, userAccountId, notifies, position);
-      this.lastPick = { at: Date.now(), userAccountId, x: tap?.clientX, y: tap?.clientY };
       isPicked = !!picked;
       return picked;
     });
+    this.picking.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
     if (!isPicked || !contact) return;
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const said = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';

@@ -196,7 +196,7 @@ export class OpenEventActionsService {
   async saveResult({ eventFixtureId }: EventFixture, updateFields: MatchResult): Promise<boolean> {
     if ((await this.offline.checkNow()).offline) return false;
     const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts: false };
-    return !!(await this.events.saveEvent(change, PATIENCE_WITH_RESULT));
+    return !!(await this.events.saveEvent(change, { timeLimit: PATIENCE_WITH_RESULT }));
   }
 
   async editEvent(event: EventFixture, duplicate = false): Promise<void> {

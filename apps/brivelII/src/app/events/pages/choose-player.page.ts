@@ -6,6 +6,7 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -26,20 +27,23 @@ export type Scorer = { userAccountId: number } | { opposition: string };
           </ion-item>
         </ion-list>
       </section>
-      <section>
-        <h2 class="head">{{ 'events.newEvent.stats.team' | translate }}</h2>
-        <ion-list>
-          @for (contact of viewContacts(); track contact.userAccountId) {
-            <app-contact [contact]="contact" [detail]="false" (click)="selected(contact.userAccountId)" />
-          } @empty {
-            @if (!book()) {
-              @for (row of [1, 2, 3, 4, 5]; track row) {
-                <ion-item><ion-skeleton-text style="inline-size: 60%" /></ion-item>
-              }
+      @for (group of viewContacts(); track group.heading) {
+        <section>
+          <h2 class="head">{{ 'events.newEvent.stats.' + group.heading | translate }}</h2>
+          <ion-list>
+            @for (contact of group.contacts; track contact.userAccountId) {
+              <app-contact [contact]="contact" [detail]="false" (click)="selected(contact.userAccountId)" />
             }
+          </ion-list>
+        </section>
+      }
+      @if (!book()) {
+        <ion-list aria-busy="true">
+          @for (row of [1, 2, 3, 4, 5]; track row) {
+            <ion-item><ion-skeleton-text style="inline-size: 60%" /></ion-item>
           }
         </ion-list>
-      </section>
+      }
     </ion-content>
   `,
 })
@@ -50,9 +54,20 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
   readonly opposition = input.required<string>();
 
   protected readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+  /** Who was picked stands first; somebody may have come on for them. */
   protected readonly viewContacts = computed(() => {
-    const ids = new Set(this.eventUsers().map(({ userAccountId }) => userAccountId));
-    return this.utils.sortContacts((this.book() ?? []).filter(({ userAccountId }) => ids.has(userAccountId)));
+    const team = new Set(this.eventUsers().filter(isSelected).map(idOf));
+    const others = new Set(
+      this.eventUsers()
+        .map(idOf)
+        .filter((id) => !team.has(id)),
+    );
+    const among = (ids: ReadonlySet<number>) =>
+      this.utils.sortContacts((this.book() ?? []).filter((contact) => ids.has(idOf(contact))));
+    return [
+      { heading: 'team', contacts: among(team) },
+      { heading: team.size ? 'others' : 'team', contacts: among(others) },
+    ].filter(({ contacts }) => contacts.length);
   });
 
   protected selected(userAccountId: number): Promise<void> {
@@ -63,3 +78,5 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
     return this.close({ opposition: this.opposition() });
   }
 }
+
+const idOf = ({ userAccountId }: { userAccountId: number }) => userAccountId;

@@ -22,6 +22,7 @@ import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { hasStarted, isCancelled, isLiveEvent } from '@common/events';
 import { ProductType } from '@common/product-type';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { of, switchMap } from 'rxjs';
@@ -102,9 +103,13 @@ export class EditEventComponent extends ModalScreen<void> {
       switchMap((id) => (id > 0 ? this.events.getEvent(id, true) : of(undefined))),
     ),
   );
+  /** Of who makes trainings for one team only. */
+  private readonly onlyTeam = signal<ContactLabel[]>([]);
   /** As everybody has it. */
   private readonly base = computed(() => {
-    const event = this.externalEvent() ?? (this.stored() || undefined);
+    const given = this.externalEvent() ?? (this.stored() || undefined);
+    const [team] = given && !given.contactLabelIds.length ? this.onlyTeam() : [];
+    const event = given && team ? { ...given, contactLabelIds: [team.contactLabelId] } : given;
     return event && withDurations(withOptions(event, this.rights.currentUser(), this.club()));
   });
   private readonly edits = signal<EventEdits>({});
@@ -432,7 +437,11 @@ export class EditEventComponent extends ModalScreen<void> {
 
   /** Loads what the form tells of the event, and does what it was opened for. */
   private begin(event: EventFixture): void {
-    const { matchTime, meetTime, endDate } = event;
+    const { matchTime, meetTime, endDate, eventType, contactLabelIds } = event;
+    if (eventType === 'Training' && !contactLabelIds.length) {
+      const user = this.rights.currentUser();
+      void this.teams.onlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
+    }
     const moved = movedTo(event, event.startDate, this.dates);
     if (Object.keys(moved).length > 1) this.change({ matchTime, meetTime, endDate, ...moved });
     if (event.stripeProductIds?.length) void this.fees.initProducts(false, event.stripeProductIds);
@@ -489,13 +498,14 @@ export class EditEventComponent extends ModalScreen<void> {
     const { eventType } = event;
     const alert = await this.alerts.create({
       header: `events.editEvent.cancel${eventType}`,
+      message: this.isOver() ? '' : 'events.editEvent.cancelTells',
       backdropDismiss: false,
       inputs: [
         {
           type: 'textarea',
           name: 'reason',
           placeholder: this.language.text('events.editEvent.cancelReason'),
-          attributes: { maxlength: 75 },
+          attributes: { maxlength: 75, rows: 3 },
         },
       ],
       buttons: [

@@ -185,9 +185,8 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
     if (isDone) await this.close(result);
   });
 
-  /** Only who tried to save is asked: else there was little to lose. */
   protected override async mayLeave(): Promise<boolean> {
-    if (!this.unsaved()) return true;
+    if (!this.scoreChange()) return true;
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',

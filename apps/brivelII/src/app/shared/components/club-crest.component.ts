@@ -35,11 +35,15 @@ export class ClubCrestComponent {
   });
   protected readonly shown = computed(() => this.club().branding?.showLogo !== false);
   protected readonly shape = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
-  protected readonly initials = computed(() =>
-    this.club()
+  protected readonly initials = computed(() => {
+    const words = this.club()
       .title.split(/\s+/)
-      .flatMap((word) => /^[\p{L}\p{N}]/u.exec(word)?.[0] ?? [])
+      .filter((word) => /^[\p{L}\p{N}]/u.test(word));
+    // A single "O" looks like a score.
+    if (words.length === 1) return [...(words[0] ?? '')].slice(0, 2).join('').toLocaleUpperCase();
+    return words
       .slice(0, 3)
-      .join(''),
-  );
+      .map((word) => [...word][0])
+      .join('');
+  });
 }
