@@ -103,3 +103,24 @@ test('a score that is entered while the connection drops stays in the form, and 
       .first(),
   ).toBeVisible();
 });
+
+test('a training is deleted under the eyes of a parent, who reads it there and on the website', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const id = bringToday(server, 'Training', 48);
+  const parent = await pageOf('Noor Haddad', 'saltmarsh');
+  await Promise.all([page, parent].map((one) => one.goto(`/app/events/open/${id}`)));
+  const answer = parent.locator('app-open-event').getByRole('button', { name: 'Yes' });
+  await expect(answer).toBeVisible();
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.getByText('Edit event', { exact: true }).click();
+  await page.getByRole('button', { name: 'Delete training' }).click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect(page).toHaveURL(/\/app\/events$/);
+  await expect(parent.locator('app-open-event').getByText('This event was deleted')).toBeVisible();
+  await expect(answer).toBeHidden();
+  const site = async () => (await page.request.get(`/sites/saltmarsh/events/event/${id}`)).text();
+  await expect.poll(site, { timeout: 30_000 }).toContain('Offside');
+});

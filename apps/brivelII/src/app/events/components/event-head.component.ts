@@ -9,7 +9,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled, isLiveEvent } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -34,7 +34,8 @@ export class EventHeadComponent {
 
   readonly event = input.required<EventFixture>();
 
-  protected readonly cancelled = computed(() => isCancelled(this.event()));
+  protected readonly gone = computed(() => !isLiveEvent(this.event()));
+  protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly teamsSentence = computed(() =>
     this.texts.getTeamsSentence(this.teams(), this.event().eventType),

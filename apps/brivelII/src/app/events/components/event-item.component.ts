@@ -22,7 +22,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { answersUntil, deadlinePassed, isCancelled, isOver, isSelected } from '@common/events';
+import { answersUntil, deadlinePassed, isCancelled, isLiveEvent, isOver, isSelected } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
@@ -101,7 +101,8 @@ export class EventItemComponent {
 
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly labels = this.rights.allLabels;
-  protected readonly cancelled = computed(() => isCancelled(this.eventAt()));
+  /** Or deleted, while it is open somewhere. */
+  protected readonly cancelled = computed(() => isCancelled(this.eventAt()) || !isLiveEvent(this.eventAt()));
   protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
   protected readonly isPast = computed(() => isOver(this.eventAt(), this.today()));
   protected readonly manages = computed(() => this.rights.manages(this.eventAt()));

@@ -156,8 +156,10 @@ export class EventChangesService {
     const question = this.language.text('events.editEvent.deleteText', { count: others.length + 1 });
     const action = `events.editEvent.delete${eventType}`;
     if (!(await this.alerts.confirm(action, question, 'events.editEvent.deleteNow'))) return false;
-    if (!others.length) return !!(await this.events.deleteEvent(eventFixtureId));
-    return this.deleteAll([...others, event]);
+    if (others.length) return this.deleteAll([...others, event]);
+    if (!(await this.events.deleteEvent(eventFixtureId))) return false;
+    this.sayMany(`${eventType}DeletedMultiple`, 1);
+    return true;
   }
 
   private async deleteAll(events: EventFixture[]): Promise<boolean> {

@@ -4,7 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { Task } from '@app/shared/task';
-import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled, isLiveEvent } from '@common/events';
 import { isLabelManager, labelsById } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';
@@ -53,9 +53,14 @@ export class EventViewService {
   });
   readonly theSport = computed(() => calcSportCode(this.currentClub(), this.eventContactLabels()));
 
+  /** It was deleted, perhaps by somebody else while it stands here. */
+  readonly isGone = computed(() => {
+    const event = this.event();
+    return !!event && !isLiveEvent(event);
+  });
   readonly isManager = computed(() => {
     const event = this.event();
-    return !!event && this.rights.manages(event);
+    return !!event && !this.isGone() && this.rights.manages(event);
   });
   /** Manages one of the teams, whom the event may keep out all the same. */
   readonly mightOfBeenManager = computed(() => {

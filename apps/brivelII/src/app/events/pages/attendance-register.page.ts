@@ -20,6 +20,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { Task } from '@app/shared/task';
+import { isLiveEvent } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -188,6 +189,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     effect(() => {
       if (found()) untracked(() => void this.register.load());
     });
+    const isGone = computed(() => !!this.register.all().length && !this.register.all().some(isLiveEvent));
+    effect(() => {
+      if (isGone()) untracked(() => void this.leaveDeleted());
+    });
     const place = computed(() => (this.isKestroLocation() || this.isMatch()) && this.only()?.eventFixtureId);
     effect(() => {
       if (place()) untracked(() => void this.register.getCheckInData());
@@ -196,6 +201,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       const eventFixtureId = this.ticketed();
       if (eventFixtureId) untracked(() => void this.paymentCheck(eventFixtureId));
     });
+  }
+
+  /** Somebody deleted the event meanwhile: nobody can be marked any more. */
+  private async leaveDeleted(): Promise<void> {
+    void this.toasts.presentToast('event.deleted');
+    if (this.inOverlay) await this.close();
+    else await this.navigation.navigateBack('/app/events');
   }
 
   protected showMore({ target }: InfiniteScrollCustomEvent): void {

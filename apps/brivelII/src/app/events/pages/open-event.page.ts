@@ -34,7 +34,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { isLiveEvent, isSelected, startOf } from '@common/events';
+import { isSelected, startOf } from '@common/events';
 import { CRICKET, hasScore, isScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
@@ -192,7 +192,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly sellsTickets = computed(() => {
     const { eventType, stripeProductIds } = this.view.event() ?? {};
-    return eventType !== 'Fixture' && !!stripeProductIds?.length && this.notPuppet && !this.justDayCal();
+    const isOnSale = eventType !== 'Fixture' && !!stripeProductIds?.length && !this.view.isGone();
+    return isOnSale && this.notPuppet && !this.justDayCal();
   });
   protected readonly showCancelledUser = computed(() => {
     const { cancelledById } = this.view.event()?.responseOptions ?? {};
@@ -235,6 +236,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly weatherToDraw = computed(() => (this.forecast.hasValue() ? this.forecast.value() : []));
 
+  private readonly isInView = signal(false);
   private readonly visits = signal(0);
   /** The league of a match is asked once a visit, when it is time to. */
   private readonly linked = computed(() => {
@@ -255,6 +257,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       untracked(() => this.section.set('details'));
     });
     effect(() => void this.kestroCheckIn()?.checkLogins());
+    effect(() => {
+      if (this.isInView() && this.view.isGone()) void this.toasts.presentToast('event.deleted');
+    });
     effect(() => {
       const event = this.linked() && untracked(this.view.event);
       if (event) untracked(() => void this.checkPlatform(event));
@@ -278,8 +283,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     }
     this.actions.checkedPlatform.set(false);
     this.visits.update((count) => count + 1);
-    const event = this.view.event();
-    if (event && !isLiveEvent(event)) void this.toasts.presentToast('event.deleted');
+    this.isInView.set(true);
     await new Promise((later) => setTimeout(later, 1000));
     void this.kestroCheckIn()?.checkLogins();
     const target = this.shareEvent()?.nativeElement as HTMLElement | undefined;
@@ -290,6 +294,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   async ionViewWillLeave(): Promise<void> {
+    this.isInView.set(false);
     void this.keyboard.showAccessoryBar(false);
     await this.statusBar.setBrandContrast();
     await (await this.popovers.getTop())?.dismiss();
@@ -350,7 +355,12 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected async eventOptions(event: EventFixture, tap: Event): Promise<void> {
     const choice = await this.actions.chooseOption(event, tap);
     const does: Partial<Record<EventOption, () => Promise<unknown>>> = {
-      editEvent: () => this.actions.editEvent(event),
+      editEvent: async () => {
+        this.isInView.set(false);
+        await this.actions.editEvent(event);
+        if (this.view.isGone()) await this.onCancel();
+        else this.isInView.set(true);
+      },
       duplicate: () => this.actions.editEvent(event, true),
       manageEvent: () => this.manageEvent(),
       message: () => this.actions.message(event),

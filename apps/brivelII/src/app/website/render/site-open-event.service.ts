@@ -49,10 +49,11 @@ export class SiteOpenEventService {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly wss = inject(WebsocketService);
 
-  /** Fails for an event that isn't everybody's to know. */
-  async open(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent> {
+  /** Nothing for an event that was deleted or isn't everybody's to know: its page says so from then on. */
+  async open(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent | undefined> {
     const event = await this.events.getEventFixture(eventFixtureId);
-    if (!event || !isPublicEvent(event)) throw new Error('website.reason.noEvent');
+    if (!event) throw new Error('website.reason.noEvent');
+    if (!isPublicEvent(event)) return undefined;
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const teams = this.utils.calcEvContactLabels(event, labels);
     const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];

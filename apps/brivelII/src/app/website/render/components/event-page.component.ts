@@ -3,23 +3,28 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { startOf } from '@common/events';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteLanguageService } from '../site-language.service';
+import { SiteNotFoundComponent } from '../site-not-found.component';
 import { type OpenEvent, SiteOpenEventService } from '../site-open-event.service';
 import { PublishEventComponent } from './publish-event.component';
 
 /** A match, a training or a social for everybody: when, where, who plays, and how it ended. */
 @Component({
   selector: 'app-event-page',
-  imports: [PublishEventComponent, SiteFrameComponent],
+  imports: [PublishEventComponent, SiteFrameComponent, SiteNotFoundComponent],
   template: `
     <app-site-frame>
       @if (openEvent(); as openEvent) {
         <app-publish-event [openEvent]="openEvent" [currentClub]="club()" />
+      } @else {
+        <app-site-not-found />
       }
     </app-site-frame>
   `,
 })
 export class EventPageComponent extends SitePageComponent {
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(SiteLanguageService);
   private readonly opening = inject(SiteOpenEventService);
 
   readonly bodyClass = 'fixtures-page';
@@ -32,8 +37,9 @@ export class EventPageComponent extends SitePageComponent {
 
   override readonly title = computed(() => {
     const { event, teams = [] } = this.openEvent() ?? {};
-    const isMatch = event?.eventType === 'Fixture';
-    return (isMatch ? `${teams[0]?.name ?? this.club().title} v ${event.opponent}` : event?.title) ?? '';
+    if (!event) return this.language.wordFor('Page not found');
+    const isMatch = event.eventType === 'Fixture';
+    return isMatch ? `${teams[0]?.name ?? this.club().title} v ${event.opponent}` : event.title;
   });
 
   /** "Saturday 13th June 2026, 14:00, Saltmarsh Ground" */
