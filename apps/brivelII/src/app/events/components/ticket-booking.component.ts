@@ -110,8 +110,10 @@ export class TicketBookingComponent {
   protected readonly free = computed(() => placesLeft(this.event(), this.state().paidCount));
   private readonly today = startOfToday();
   private readonly now = everyMinute();
+  /** Nobody pays for it any more. */
+  protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly isOver = computed(
-    () => isOver(this.event(), this.today(), this.now()) || isCancelled(this.event()),
+    () => isOver(this.event(), this.today(), this.now()) || this.cancelled(),
   );
   protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
   protected readonly subTotal = computed(() =>

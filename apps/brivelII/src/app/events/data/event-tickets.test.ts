@@ -44,7 +44,7 @@ it('asks those of the family who have no ticket, and shows what is still to be p
   expect(state([]).usersNotPaid).toEqual([me, child]);
   const paid = invoice(1, [me], { paidTimestamp: 5 });
   const refunded = invoice(2, [child], { paidTimestamp: 5, refundedTimestamp: 6 });
-  const strangers = invoice(3, [other], { paidTimestamp: 5, userAccountId: other, creatorId: other });
+  const strangers = invoice(3, [other], { paidTimestamp: 5, userAccountId: other });
   expect(state([paid, refunded, strangers])).toMatchObject({ held: [[1, 'PAID']], usersNotPaid: [child] });
 
   const deferred = invoice(4, [me], { goCardlessStatus: 'DEFERRED' });

@@ -56,9 +56,9 @@ export function ticketStateOf({
   const ofType = (type: ProductType) =>
     listed.filter((product) => product.stripeProductTypeId === type && product.deletedTimestamp === -1);
   const family = new Set([userAccountId, ...people]);
+  // Who charges a whole team has made its invoices, which are the members' own.
   const isOurs = (invoice: Invoice) =>
     family.has(invoice.userAccountId) ||
-    invoice.creatorId === userAccountId ||
     invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
   const ours = [...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])].filter(
     (invoice) => isTicket(invoice) && isOurs(invoice),
