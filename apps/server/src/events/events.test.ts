@@ -97,6 +97,30 @@ it('lets only managers change an event or pick its team, and of those with a lim
   await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
 });
 
+it('tells the invited people what has changed, and reminds only those who have not answered', async () => {
+  const { ask, id, next, world } = setUp();
+  const { eventFixtureId, matchTime } = next('Women’s 2nds', 'Training');
+  await ask(manager, 'respondToEvent', answer({ eventFixtureId } as EventFixture, id(player)));
+  const mails = async (fields: Partial<Request<'saveEvent'>>) => {
+    const before = world.outbox.letters.length;
+    await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, ...fields });
+    const sent = world.outbox.letters.slice(before);
+    return {
+      text: sent[0]?.text,
+      toPlayer: sent.some(({ to }) => to === world.accounts.get(id(player))?.email),
+    };
+  };
+  const own = await mails({ updateFields: { notificationText: 'Bring a torch' } });
+  expect(own.text).toMatch(/^Bring a torch/);
+  const moved = await mails({ updateFields: { matchTime: matchTime + 1_800_000 } });
+  expect(moved).toMatchObject({ text: expect.stringContaining('has changed') as string, toPlayer: true });
+  const reminder = await mails({ onlyNonResponders: true });
+  expect(reminder).toMatchObject({
+    text: expect.stringContaining('Can you come') as string,
+    toPlayer: false,
+  });
+});
+
 const messageTo = (userAccountId: number, link: string) =>
   ({
     ...{ conversationHash: 'broadcast', broadcast: true, sentLocal: 1, attachments: [], quotedMessageId: -1 },

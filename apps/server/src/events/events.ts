@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isLiveEvent, startOf } from '@common/events';
 import type { EventFixture, EventsMethods } from '@common/wire/events';
 import { type Handlers, insist, type Session } from '../handlers';
@@ -32,6 +33,12 @@ const serversOwn = [
   ...['imageData', 'dates', 'dateCorrected', 'conversationMap'],
 ];
 
+/** With another of these people have to plan anew. */
+const whenAndWhere = [
+  ...(['startDate', 'matchTime', 'meetTime', 'endDate'] as const),
+  ...(['locationAddress', 'matchLocation', 'meetLocation'] as const),
+];
+
 export const eventHandlers: Handlers<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
@@ -54,6 +61,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       contactLabelIds,
       includeSubContactLabels,
       sendPrompts,
+      onlyNonResponders,
     } = change;
     const { world, club, userId, clubRecord } = session;
     const view = new EventView(session);
@@ -94,8 +102,13 @@ export const eventHandlers: Handlers<EventsMethods> = {
     }
     view.calendar.events.set(event.eventFixtureId, event);
     if (sendPrompts) {
-      const text = event.notificationText || `Can you come to ${event.title}?`;
-      tell(view, session, event, text, isNew ? 'firstPrompt' : 'edited');
+      const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
+      const usual = isMoved ? `${event.title} has changed. Now:` : `Can you come to ${event.title}?`;
+      const asked = [...view.calendar.placesOf(event).values()]
+        .filter(({ responseType }) => !onlyNonResponders || !responseType)
+        .map(({ userAccountId }) => userAccountId);
+      const text = updateFields.notificationText || usual;
+      tell(view, session, event, text, isNew ? 'firstPrompt' : 'edited', asked);
     }
     session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
     return { eventFixture: view.show(event) };
