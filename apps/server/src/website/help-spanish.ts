@@ -201,3 +201,24 @@ export const spanishTopics: Record<string, Told> = {
     [['¿Quién ve mis datos?', 'Tu equipo ve tus minutos, y nada más.']],
   ],
 };
+
+/** The page of the older kind. */
+export const firstWeek = {
+  heading: 'Tu primera semana',
+  description: 'Qué hacer cada día para que el sábado esté aquí todo el club',
+  film: { heading: 'Un sábado en el club', description: 'Del primer sí al último gol' },
+  article: `<heading>Tu primera semana</heading>
+<bodyContent>
+<p>Nadie tiene que hacerlo todo en una tarde. Este orden ha funcionado en muchos clubes:</p>
+<ol>
+<li><strong>Lunes:</strong> pon en la app los colores y el escudo del club.</li>
+<li><strong>Martes:</strong> crea los equipos y di quién lleva cada uno.</li>
+<li><strong>Miércoles:</strong> envía la invitación a los responsables, y que ellos inviten a sus jugadores.</li>
+<li><strong>Jueves:</strong> apunta el partido del sábado en el calendario. Las primeras respuestas llegan en minutos.</li>
+</ol>
+</bodyContent>`,
+  questions: `<question>¿Todos los miembros necesitan la app?</question>
+<answer>No. Quien no la tiene recibe correos y puede responder desde ellos.</answer>
+<question>¿Pueden repartirse el trabajo dos personas?</question>
+<answer>Sí. Haz administradora a cada una desde su propia página.</answer>`,
+};

@@ -6,7 +6,7 @@ import { scenePath } from '../demo/scenes';
 import { at } from '../demo/tools';
 import type { World } from '../world';
 import type { Site } from './demo';
-import { spanishParts, spanishSubjects, spanishTopics } from './help-spanish';
+import { firstWeek, spanishParts, spanishSubjects, spanishTopics } from './help-spanish';
 
 type Picture =
   | 'Availability'
@@ -85,7 +85,10 @@ export function helpSite(world: World): Site {
       spanish.get(page.url) ?? {};
     return { ...page, title, description };
   });
-  site.files.set('es/features.json', JSON.stringify([...[...spanish.values()].map(featureOf), basics]));
+  site.files.set(
+    'es/features.json',
+    JSON.stringify([...[...spanish.values()].map(featureOf), spanishBasics]),
+  );
   site.files.set('es/pages.json', JSON.stringify(pages));
   for (const topic of spanish.values()) {
     const layout = layoutOf(topic, (part) => spanishParts[part] ?? part);
@@ -93,6 +96,8 @@ export function helpSite(world: World): Site {
   }
   site.files.set('help/first-week.txt', article);
   site.files.set('help/first-week-questions.txt', questions);
+  site.files.set('es/help/first-week.txt', firstWeek.article);
+  site.files.set('es/help/first-week-questions.txt', firstWeek.questions);
   return site;
 }
 
@@ -205,6 +210,25 @@ const basics = {
       ],
     },
     { key: 'faq', heading: 'FAQ', faqUrl: `${folder}/help/first-week-questions.txt` },
+  ],
+};
+
+const spanishBasics = {
+  ...basics,
+  heading: firstWeek.heading,
+  description: firstWeek.description,
+  tabs: [
+    {
+      key: 'overview',
+      heading: spanishParts['Overview'],
+      contentUrl: `${folder}/es/help/first-week.txt`,
+    },
+    {
+      key: 'videos',
+      heading: spanishParts['Videos'],
+      videos: [{ ...firstWeek.film, vimeo: 102 }],
+    },
+    { key: 'faq', heading: spanishParts['FAQ'], faqUrl: `${folder}/es/help/first-week-questions.txt` },
   ],
 };
 

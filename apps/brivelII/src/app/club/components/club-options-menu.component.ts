@@ -1,4 +1,4 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, type Signal } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import '@app/shared/icons';
@@ -18,6 +18,16 @@ export type ClubOption =
   | 'matchReports'
   | 'teams'
   | 'competitions';
+
+/** What the menu offers. */
+export interface ClubMenu {
+  showAdmin: boolean;
+  showExplainClubDocs: boolean;
+  showClubDocs: boolean;
+  currentClub: ClubRecord;
+  /** The administrator's tools that are there. */
+  adminOptions: ClubOption[];
+}
 
 /** Where the club's page leads. Closes with what was chosen. */
 @Component({
@@ -67,12 +77,9 @@ export type ClubOption =
 export class ClubOptionsMenuComponent {
   private readonly popovers = inject(PopoverController);
 
-  readonly showAdmin = input(false);
-  readonly showExplainClubDocs = input(false);
-  readonly showClubDocs = input(false);
-  readonly currentClub = input.required<ClubRecord>();
-  /** The administrator's tools that are there. */
-  readonly adminOptions = input<ClubOption[]>([]);
+  /** It grows while the menu is open: in the first seconds nobody's rights are known. */
+  readonly menu = input.required<Signal<ClubMenu>>();
+  private readonly offered = computed(() => this.menu()());
 
   private readonly rights = inject(RightsService).rights;
   /** On a phone no tab leads there. */
@@ -93,11 +100,11 @@ export class ClubOptionsMenuComponent {
   protected readonly forAll = computed<ClubOption[]>(() => [
     'fixtures',
     ...(this.showMembers() ? (['members'] as const) : []),
-    ...(this.showExplainClubDocs() ? (['explainClubDocs'] as const) : []),
-    ...(this.showClubDocs() ? (['clubDocs'] as const) : []),
+    ...(this.offered().showExplainClubDocs ? (['explainClubDocs'] as const) : []),
+    ...(this.offered().showClubDocs ? (['clubDocs'] as const) : []),
   ]);
-  protected readonly tools = computed(() => (this.showAdmin() ? this.adminOptions() : []));
-  protected readonly reportsOn = computed(() => reportsOn(this.currentClub()));
+  protected readonly tools = computed(() => (this.offered().showAdmin ? this.offered().adminOptions : []));
+  protected readonly reportsOn = computed(() => reportsOn(this.offered().currentClub));
 
   protected async choose(option: ClubOption): Promise<void> {
     await this.popovers.dismiss(option, 'done');

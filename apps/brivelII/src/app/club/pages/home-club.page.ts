@@ -19,7 +19,11 @@ import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { filter, from, EMPTY } from 'rxjs';
-import { ClubOptionsMenuComponent, type ClubOption } from '../components/club-options-menu.component';
+import {
+  type ClubMenu,
+  ClubOptionsMenuComponent,
+  type ClubOption,
+} from '../components/club-options-menu.component';
 import { ClubTeamsComponent } from '../components/club-teams.component';
 import { NewClubHomeComponent } from '../components/new-club-home.component';
 import { ArticlesService } from '../data/articles.service';
@@ -126,17 +130,19 @@ export class HomeClubComponent {
     ];
   });
 
+  private readonly menu = computed((): ClubMenu => ({
+    showAdmin: this.isAdmin(),
+    currentClub: this.currentClub(),
+    showExplainClubDocs: this.isAdmin() && this.firstSteps().includes('explainClubDocs'),
+    showClubDocs:
+      !!this.currentClub().clientSettings?.customise?.clubDocuments && hasPage('club/documents', this.routes),
+    adminOptions: this.adminOptions(),
+  }));
+
   protected async options(event: Event): Promise<void> {
-    const { customise } = this.currentClub().clientSettings ?? {};
     const popover = await this.popovers.create({
       component: ClubOptionsMenuComponent,
-      componentProps: {
-        showAdmin: this.isAdmin(),
-        currentClub: this.currentClub(),
-        showExplainClubDocs: this.isAdmin() && this.firstSteps().includes('explainClubDocs'),
-        showClubDocs: !!customise?.clubDocuments && hasPage('club/documents', this.routes),
-        adminOptions: this.adminOptions(),
-      },
+      componentProps: { menu: this.menu },
       event,
       cssClass: 'clubPageOptions optionMenu21',
     });

@@ -43,9 +43,6 @@ export class ClubSwitchService {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
-    // Who refreshed just before may not have been asked anything yet, and this club has questions of its own.
-    this.account.fromReinit = false;
-    this.account.didReload = false;
     await this.navigation.navigateRoot(this.address(target));
     await this.remember(club);
   }

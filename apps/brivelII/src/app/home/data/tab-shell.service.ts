@@ -5,6 +5,7 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
+import { lastPlace } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { BadgesService } from '@app/shared/data/badges.service';
@@ -46,7 +47,6 @@ const ends = [NavigationEnd, NavigationCancel, NavigationError];
 /** What decides which ways the frame offers. */
 type Ways = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'setsUpClub'>;
 type Place = Ways & { place: string };
-const lastPlace = 'lastPlace';
 
 /** The state of the frame around the signed-in app. It lives and goes with that frame. */
 @Injectable()
@@ -147,7 +147,7 @@ export class TabShellService {
   constructor() {
     void this.storage.get(lastPlace).then((kept) => kept && this.last.set(JSON.parse(kept)));
     effect(() => {
-      if (!this.inClub.isKnown()) return;
+      if (!this.inClub.isKnown() || !this.account.rememberMe) return;
       const { isManager, clubAdmin, isWebmaster, setsUpClub } = this.inClub.rights();
       const place: Place = { place: this.place(), isManager, clubAdmin, isWebmaster, setsUpClub };
       // Without room on the device they only appear a little later.

@@ -7,6 +7,8 @@ import { BehaviorSubject, filter, type Observable } from 'rxjs';
 const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
 /** The native shell reads them as one record. */
 const record = 'userDetails';
+/** What the frame around the pages showed the last time. */
+export const lastPlace = 'lastPlace';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
 /** In the frame where an administrator tries how people join, everybody is a visitor. */
@@ -61,7 +63,7 @@ export class StoredLoginService {
   async empty(): Promise<void> {
     this.known.next(null);
     if (isPreview) return;
-    await attempt(this.storage.remove(record, ...keys));
+    await attempt(this.storage.remove(record, lastPlace, ...keys));
   }
 
   private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<boolean> {

@@ -226,6 +226,22 @@ it('never puts the rows of one club into the database of another', async () => {
   }
 });
 
+it('knows after a refresh which club was used last', async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7, 'saltmarsh'), true);
+  await wait(100);
+  account.fromReinit = true;
+  void account.setCurrentClubByCode('tern');
+  // Another club has questions of its own.
+  expect(account.fromReinit).toBe(false);
+  await wait(100);
+  void account.reinit();
+  await wait(5000);
+  const [saltmarsh, tern] = account.clubService.getClubs().map(({ clubLastUsed = 0 }) => clubLastUsed);
+  expect(saltmarsh).toBeGreaterThan(0);
+  expect(tern).toBeGreaterThan(saltmarsh!);
+});
+
 it('carries what must arrive over a refresh', async () => {
   const { account, server } = await start('/welcome');
   await account.login(login(7), false);

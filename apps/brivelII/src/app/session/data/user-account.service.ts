@@ -107,6 +107,8 @@ export class UserAccountService {
   private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
   private signIn = this.memberSignIn(this.details);
   private adminQr = false;
+  /** When the person was in each club, which only this device knows, while the session is loaded anew. */
+  private lastUsed = new Map<string, number | undefined>();
 
   /** The person was put into another club since the device last asked. */
   readonly newClub = new ReplaySubject<ClubRecord>(1);
@@ -161,6 +163,9 @@ export class UserAccountService {
       if (this.keepsLogin && club !== LOGOUT_CLUB) void this.stored.setLastClub(club);
     });
     this.clubService.lastUsed.subscribe((row) => {
+      // Another club has questions of its own, however the person came there.
+      this.fromReinit = false;
+      this.didReload = false;
       void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row });
     });
     this.stored.details.subscribe((details) => {
@@ -362,6 +367,7 @@ export class UserAccountService {
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
     const unanswered = this.persistedQueue.rows.value;
+    this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
     await this.logout(false, false);
     await this.login(details, this.rememberMe, false);
     void this.persistedQueue.restore(unanswered);
@@ -417,7 +423,10 @@ export class UserAccountService {
     this.publish(renewed(this.user.value, { ...this.user.value, ...user, ...ofClub }));
     if (user.userHash && user.userHash !== this.details.userHash) this.takeOver(user.userHash);
     const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
-    const clubs = dravoVouchers.map((sent) => renewClubRecord(known.get(sent.club), sent));
+    const clubs = dravoVouchers.map((sent) => ({
+      clubLastUsed: this.lastUsed.get(sent.club),
+      ...renewClubRecord(known.get(sent.club), sent),
+    }));
     const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
     if (added) this.newClub.next(added);
     this.clubService.nextAllClubs(clubs, lastClubCode || this.clubService.getCurrentClub().club);

@@ -3,6 +3,7 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
@@ -13,6 +14,7 @@ import { PostNameComponent } from '../components/post-name.component';
 import { areDrafts, PostListService, statusOf } from '../data/post-list.service';
 import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
+import { VimblyService } from '../data/vimbly.service';
 
 /** All that somebody has begun and made. */
 @Component({
@@ -23,6 +25,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     DateTimePipe,
+    KnownComponent,
     PostNameComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -73,6 +76,14 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
           </div>
         </cdk-virtual-scroll-viewport>
       }
+      <app-known
+        [of]="posts()"
+        icon="images-outline"
+        none="Vimbly.home.noPosts"
+        help="Vimbly.home.noPostsHelp"
+        next="Vimbly.home.createAGraphic"
+        (go)="make()"
+      />
     </ion-content>
   `,
   styles: `
@@ -125,6 +136,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
 export class AllPostsPage {
   protected readonly list = inject(PostListService);
   protected readonly service = inject(VimblyPostsService);
+  private readonly vimbly = inject(VimblyService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   protected readonly row = rowHeight(24, 96);
@@ -137,6 +149,10 @@ export class AllPostsPage {
   protected icon({ type }: VimblyPost): string | undefined {
     const template = VimblyTemplateTypes.find((one) => one.type === type);
     return template && templateIcon(template, this.club().sportCodeId);
+  }
+
+  protected make(): void {
+    void this.vimbly.makeGraphic();
   }
 
   protected async postOptions(event: Event, post: VimblyPost): Promise<void> {

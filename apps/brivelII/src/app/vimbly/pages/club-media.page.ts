@@ -7,8 +7,8 @@ import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
-import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
+import { VimblyService } from '../data/vimbly.service';
 
 /** The media library as a page: a tap shows an item over the whole screen. */
 @Component({
@@ -31,8 +31,8 @@ import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
 })
 export class ClubMediaPage {
   private readonly media = inject(ClubMediaService);
-  private readonly builder = inject(VimblyBuilderService);
   private readonly modals = inject(ModalService);
+  private readonly vimbly = inject(VimblyService);
 
   protected async open(item: ClubMedia | undefined): Promise<void> {
     if (!item) return;
@@ -47,6 +47,6 @@ export class ClubMediaPage {
   }
 
   protected makeGraphic(clubMedia: ClubMedia): void {
-    void this.builder.startTemplate('result', false, { clubMedia });
+    void this.vimbly.doChooseTemplate(undefined, clubMedia);
   }
 }

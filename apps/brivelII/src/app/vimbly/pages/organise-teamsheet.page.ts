@@ -35,6 +35,11 @@ type ListName = keyof Lists;
 
 const HIDDEN = '!hidden';
 
+/** Marks a person in these lists, whatever is changed of them: else their row is drawn anew beneath the next tap. */
+const ROW = Symbol('row');
+let rows = 0;
+const inRow = (person: VimblyTeamsheetPerson) => ({ ...person, [ROW]: ++rows });
+
 /** The people of a post in their order, with numbers and positions. */
 @Component({
   selector: 'app-organise-teamsheet',
@@ -56,7 +61,7 @@ export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> 
   /** Copies: who closes this without "done" has changed nothing. */
   protected readonly lists = linkedSignal((): Lists => {
     const copies = (people: readonly VimblyTeamsheetPerson[]) =>
-      people.map((person) => ({ ...person, fullName: fullNameOf(person) }));
+      people.map((person) => inRow({ ...person, fullName: fullNameOf(person) }));
     return { teamsheet: copies(this.teamsheet()), subStaff: copies(this.subStaff()) };
   });
   protected readonly heading = linkedSignal(() => this.staffHeading());
@@ -68,6 +73,7 @@ export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> 
     this.isSquad() ? ['teamsheet'] : ['teamsheet', 'subStaff'],
   );
   protected readonly hidden = HIDDEN;
+  protected readonly rowOf = (person: VimblyTeamsheetPerson & { [ROW]?: number }) => person[ROW];
 
   protected thumbnail({ thumbsDirectory }: ClubMedia): string {
     return storedAt(`${thumbsDirectory}/d.png`);
@@ -114,7 +120,7 @@ export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> 
   protected async addPlayer(): Promise<void> {
     const answer = await this.modals.open(createPlayer, { modify: true, new: true }, tallSheet);
     const added = answer && 'added' in answer ? (answer.added as VimblyTeamsheetPerson) : undefined;
-    if (added) this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, added] }));
+    if (added) this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, inRow(added)] }));
   }
 
   protected async editPlayer(person: VimblyTeamsheetPerson, index: number, list: ListName): Promise<void> {

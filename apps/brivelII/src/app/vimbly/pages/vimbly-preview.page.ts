@@ -155,7 +155,10 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     if (!file) return this.downloadPop(this.source());
     const canShare = !this.platform.isNative && navigator.canShare?.({ files: [file] });
     if (canShare) await this.sharing.shareFile(file, this.about()?.title || file.name);
-    else await this.files.save(file.name, file);
+    else {
+      await this.files.save(file.name, file);
+      if (!this.platform.isNative) await this.toasts.presentToast('Vimbly.builder.preview.downloaded');
+    }
   });
 
   constructor() {
@@ -263,7 +266,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const link = Object.assign(document.createElement('a'), { href, download: this.fileName() });
     if (!/chrome/i.test(navigator.userAgent)) {
       link.click();
-      return;
+      return this.toasts.presentToast('Vimbly.builder.preview.downloaded');
     }
     link.className = 'chip due';
     link.textContent = this.language.text('Vimbly.builder.preview.clickToDownload');
