@@ -4,8 +4,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
+import { ModalService } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 import { ChatService } from './chat.service';
@@ -34,8 +34,8 @@ export class OpenChatService {
   private readonly chats = inject(ChatService);
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly overlays = inject(ModalController);
   private readonly pages = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
   private readonly stored = inject(StoredConversationsService);
@@ -49,7 +49,7 @@ export class OpenChatService {
     const { conversationId } = conversation;
     if (message)
       await this.stored.change(conversationId, (chat) => ({ ...chat, pendingMessageText: message }));
-    if (outside) await this.leaveModals();
+    if (outside && !(await this.modals.leaveAll())) return;
     await this.openConversation(conversationId);
   }
 
@@ -110,13 +110,6 @@ export class OpenChatService {
     await reminder.present();
     await reminder.onDidDismiss();
     return this.searchChatsForTeamChat(label);
-  }
-
-  /** A chat opens under the modals from which it was asked for. */
-  async leaveModals(): Promise<void> {
-    for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
-      if (!(await top.dismiss())) return;
-    }
   }
 
   private async createTeamChat(label: ContactLabel): Promise<void> {

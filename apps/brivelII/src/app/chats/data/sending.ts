@@ -498,7 +498,12 @@ export abstract class Sending extends Messages {
     if (isOpen || isMuted(chat)) return;
     const text = `${sender.firstName}: ${this.preview(message, sender) || '✨'}`;
     const go = async () => {
-      const { OpenChatService } = await import('./open-chat.service');
+      const [{ OpenChatService }, { ModalService }] = await Promise.all([
+        import('./open-chat.service'),
+        import('@app/shared/modal.service'),
+      ]);
+      // What is being written may be for the club that this leaves.
+      if (!(await this.injector.get(ModalService).leaveAll())) return;
       await this.injector.get(OpenChatService).openConversation(conversationId);
     };
     // "Open" leads into another club then.

@@ -25,8 +25,7 @@ export class ShareToChatService {
     if (!conversationId) return false;
     const { chat } = await this.chats.getConversation(conversationId);
     if (!chat || !(await this.send(item, chat))) return false;
-    await this.opening.leaveModals();
-    await this.opening.openConversation(conversationId);
+    if (await this.modals.leaveAll()) await this.opening.openConversation(conversationId);
     return true;
   }
 

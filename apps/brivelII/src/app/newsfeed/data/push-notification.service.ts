@@ -183,6 +183,8 @@ export class PushNotificationService {
 
     const { ct, club, ch } = payloadOf(data);
     if (ct) setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
+    // A form that lies over the page belongs to the club that this may leave.
+    if (!(await this.modals.leaveAll())) return;
     if (club && club !== this.account.clubService.getCurrentClub().club) {
       await this.account.setCurrentClubByCode(club);
     }

@@ -36,7 +36,7 @@ it.each([
   expect([pushTarget(ch), pathOf(ch)]).toEqual([page, page]);
 });
 
-function start({ isWanted = true, last = '', known = 'none' } = {}) {
+function start({ isWanted = true, last = '', known = 'none', isWriting = false } = {}) {
   const trigger = new BehaviorSubject(false);
   const request = vi.fn(async (method: string) =>
     method === 'findUsersTokens' ? { tokens: [{ deviceUuid: 'phone', token: known }] } : {},
@@ -58,7 +58,7 @@ function start({ isWanted = true, last = '', known = 'none' } = {}) {
       stands(EventPublishService, { showPuppet: () => false }),
       stands(WebPushService, { isOffered: true, getToken: async () => 'Token' }),
       stands(WebsocketService, { request }),
-      stands(ModalService, { open }),
+      stands(ModalService, { open, leaveAll: async () => !isWriting }),
       stands(KeyValueStorage, {
         get: async (key: string) => storage.get(key),
         set: async (key: string, value: string) => void storage.set(key, value),
@@ -108,4 +108,10 @@ it('opens what a tapped push is about, in its club', async () => {
   await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
   expect(switched).toEqual(['tern']);
   expect(navigateForward).toHaveBeenCalledWith('/app/chats/open/7');
+});
+
+it('leaves who goes on with a form in its club', async () => {
+  const { push, switched, navigateForward } = start({ isWriting: true });
+  await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
+  expect([switched, navigateForward.mock.calls]).toEqual([[], []]);
 });
