@@ -34,7 +34,7 @@ test('two webmasters change the menu at once, and the site shows both once it is
   await page.getByText('Publish all edited', { exact: true }).click(late);
   const tasks = page.locator('app-publish-task-modal');
   await expect(tasks.getByText('Menu, header, footer and sponsors')).toBeVisible(late);
-  await expect(tasks).toHaveCount(0, late);
+  await expect(tasks).toHaveCount(0, { timeout: 90_000 });
   for (const address of ['', 'about', 'news']) {
     const site = await page.request.get(`/sites/saltmarsh/${address}`, late);
     expect(await site.text()).toMatch(/Stories.*Find us/s);

@@ -11,7 +11,6 @@ const late = { timeout: 30_000 };
 
 async function openAbout(page: Page) {
   await page.goto('/app/website/pages/preview?page=about');
-  await page.getByRole('button', { name: 'Edit page', exact: true }).click(late);
   await page.getByRole('button', { name: 'Edit content', exact: true }).click(late);
   return page.locator('app-diy-layout-one');
 }

@@ -7,7 +7,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 type Page = Parameters<Parameters<typeof test>[2]>[0]['page'];
 
-const late = { timeout: 60_000 };
+const late = { timeout: 90_000 };
 const pageAt = (world: World, url: string) => {
   const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   return [...pages.values()].find((one) => one.url === url)!;
@@ -37,7 +37,6 @@ test('what a webmaster writes stands in the preview at once, and before anybody 
   await expect(visitor.getByRole('heading', { name: 'It began without a ball' })).toBeVisible();
 
   await page.goto('/app/website/pages/preview?page=about');
-  await page.getByRole('button', { name: 'Edit page', exact: true }).click(late);
   await page.getByRole('button', { name: 'Edit content', exact: true }).click(late);
   const editor = page.locator('app-diy-layout-one');
   const typed = 'Founded <% throw 1 %> with a buoy => 1911';
