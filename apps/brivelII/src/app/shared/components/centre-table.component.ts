@@ -62,6 +62,7 @@ const HEAD = 40;
               <th
                 [class.sum]="sums().includes(column.key)"
                 [class.pinned]="at < pinned()"
+                [class.held]="column.key === held()"
                 [style.--start.px]="at < pinned() ? starts()[at] : null"
                 [attr.aria-sort]="
                   sort && sort === sortedBy() ? (direction() === 1 ? 'ascending' : 'descending') : null
@@ -99,6 +100,7 @@ const HEAD = 40;
                   [attr.colspan]="column.span"
                   [class.sum]="sums().includes(column.key)"
                   [class.pinned]="column.start !== undefined"
+                  [class.held]="column.key === held()"
                   [style.--start.px]="column.start"
                 >
                   @if (column.key === 'action') {
@@ -148,6 +150,8 @@ export class CentreTableComponent<Row> {
   readonly sums = input<readonly string[]>([]);
   /** So many columns stay in sight when the others scroll, as far as there is room. */
   readonly pinned = input(0);
+  /** One that stays in sight at the other edge. */
+  readonly held = input('');
   /** By what a column sorts; those without can't. */
   readonly sortKeys = input<Partial<Record<string, string>>>({});
   readonly sortedBy = input('');
@@ -172,18 +176,14 @@ export class CentreTableComponent<Row> {
   private readonly sight = signal({ from: 0, to: 2 * innerWidth });
   /** Those of the columns that are worth drawing; the others are one empty cell on each side. */
   protected readonly near = computed<NearColumn[]>(() => {
-    const [columns, starts, pinned, { from, to }] = [
-      this.columns(),
-      this.starts(),
-      this.pinned(),
-      this.sight(),
-    ];
+    const [columns, starts, pinned, held] = [this.columns(), this.starts(), this.pinned(), this.held()];
+    const { from, to } = this.sight();
     const cells: NearColumn[] = [];
     for (const [at, { key, width }] of columns.entries()) {
       const start = starts[at] ?? 0;
       const last = cells.at(-1);
       if (at < pinned) cells.push({ key, start });
-      else if (start < to && start + width > from) cells.push({ key });
+      else if (key === held || (start < to && start + width > from)) cells.push({ key });
       else if (last?.span) last.span++;
       else cells.push({ key, span: 1 });
     }

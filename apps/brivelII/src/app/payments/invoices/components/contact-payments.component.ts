@@ -154,7 +154,7 @@ export class ContactPaymentsComponent {
     if (!due) return;
     const isOwed = (invoice: Invoice) =>
       !isCredit(invoice) && !isCollected(invoice) && invoice.paymentDueTimestamp <= Date.now();
-    if (!due.some(isOwed)) return this.toasts.presentToast('payments.noPaymentsDue');
+    if (!due.some(isOwed)) return this.toasts.presentToast('payments.nothingDue');
     const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
     if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;
     const sent = await this.links.sendPaymentLink(member);

@@ -8,7 +8,7 @@ const day = 86_400_000;
 const invoice = (fields: Partial<Invoice> = {}): Invoice =>
   ({
     ...{ userAccountId: 1, amount: 10, paidTimestamp: -1, refundedTimestamp: -1, paymentType: null },
-    ...{ paymentDueTimestamp: now - day, invoiceProducts: [], stripeInvoiceItems: [] },
+    ...{ paymentDueTimestamp: now - 2 * day, invoiceProducts: [], stripeInvoiceItems: [] },
     ...fields,
   }) as Partial<Invoice> as Invoice;
 const paid = invoice({ paidTimestamp: now - 2 * day, paymentType: 'STRIPE' });
@@ -51,4 +51,15 @@ it('lists who has one pass and owes for another in both groups', () => {
     ['outstanding', 'Abel 5'],
     ['paid', 'Abel 20'],
   ]);
+});
+
+it('says what came in of a plan, or what is due of it by now', () => {
+  const later = invoice({ paymentDueTimestamp: now + day });
+  const sums = (...invoices: Invoice[]) => {
+    const [row] = membershipGroups([holder('Abel', invoices)], true).flatMap(({ rows }) => rows);
+    return [row?.sum, row?.total];
+  };
+  expect(sums(paid, later, later)).toEqual([10, 30]);
+  expect(sums(invoice(), later, later)).toEqual([10, 30]);
+  expect(sums(later, later)).toEqual([20, 20]);
 });

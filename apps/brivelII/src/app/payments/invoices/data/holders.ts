@@ -1,4 +1,4 @@
-import { amountAsked, isCollected, isPastDue } from '@common/invoices';
+import { amountAsked, isCollected, isPaid, isPastDue } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -13,6 +13,8 @@ export interface Holder {
 export type HolderGroup = 'paid' | 'outstanding' | 'noPass';
 
 export interface HolderRow extends Holder {
+  /** What came in so far, or if nothing did, what is due by now. */
+  sum: number;
   total: number;
 }
 
@@ -54,15 +56,14 @@ export function passGroups(holders: readonly Holder[], listsAll: boolean, now = 
   });
 }
 
-const rowOf = (contact: Contact, invoices: Invoice[]): HolderRow => ({
-  contact,
-  invoices,
-  total: sumOf(
-    invoices
-      .filter(({ refundedTimestamp }) => refundedTimestamp < 1)
-      .map((one) => amountAsked(shareOf(one, contact.userAccountId))),
-  ),
-});
+function rowOf(contact: Contact, invoices: Invoice[]): HolderRow {
+  const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
+  const sumIf = (isMeant: (invoice: Invoice) => boolean) =>
+    sumOf(standing.filter(isMeant).map((one) => amountAsked(shareOf(one, contact.userAccountId))));
+  const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
+  const total = sumIf(() => true);
+  return { contact, invoices, total, sum: sumIf(isPaid) || sumIf(isDue) || total };
+}
 
 const collator = new Intl.Collator();
 const byName = ({ contact: one }: HolderRow, { contact: other }: HolderRow) =>

@@ -89,6 +89,8 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly noThanks = signal(false);
   protected readonly showMore = signal(false);
   protected readonly paymentInProgress = computed(() => this.createInvoices.running());
+  /** The way is chosen: money moves. */
+  protected readonly isPaying = signal(false);
   protected readonly payer = computed(() => this.book.getContactSync(this.invoiceToPay().userAccountId));
 
   protected readonly shop = toSignal(from(productCards()));
@@ -121,6 +123,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly createInvoices = new Task(async () => {
     const way = await this.chooseWay();
     if (!way) return;
+    this.isPaying.set(true);
     const extras: Invoice[] = [];
     for (const { product, line } of this.counted()) {
       const made = await this.order(product, line);
@@ -191,10 +194,10 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
         ? {
             header: 'payments.choosePaymentMethod',
             message: 'payments.stripeOrGoCardless',
-            backdropDismiss: false,
             buttons: [
               { text: 'payments.goCardless', role: 'GOCARDLESS' },
               { text: 'payments.stripe', role: 'STRIPE' },
+              { text: 'Cancel', role: 'cancel' },
             ],
           }
         : { message: 'payments.notAcceptingCard', backdropDismiss: false, buttons: ['validate.okButton'] },

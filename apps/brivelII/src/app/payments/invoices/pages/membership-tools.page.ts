@@ -1,13 +1,14 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { membershipTools } from '../data/membership-tools';
 
 /** What can be done with the table of memberships. */
 @Component({
@@ -59,22 +60,16 @@ export class MembershipRightPage {
     initialValue: [],
   });
   protected readonly filters = ['showDeleted', 'excludeManagers', 'excludeGuardians'] as const;
-  private readonly user = toSignal(inject(UserAccountService).currentUser);
+  private readonly rights = inject(RightsService).rights;
+  private readonly isAdministrator = computed(() => this.rights().clubAdmin);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly autoPay = inject(AutoPayService);
   private readonly collects = resource({
     params: () => this.club(),
     loader: ({ params }) => this.autoPay.checkClubAutoPay(params),
   });
-  protected readonly tools = computed(() => [
-    { action: 'filterByProduct' as const, icon: 'funnel-outline' },
-    { action: 'manageColumns' as const, icon: 'options-outline' },
-    { action: 'downloadView' as const, icon: 'download-outline' },
-    { action: 'downloadWizard' as const, icon: 'documents-outline' },
-    { action: 'sendNotifications' as const, icon: 'megaphone-outline' },
-    ...(this.user()?.voucherAdministrator && this.collects.hasValue() && this.collects.value()
-      ? [{ action: 'checkAutoPay' as const, icon: 'card-outline' }]
-      : []),
-    { action: 'usefulSearches' as const, icon: 'help-circle-outline' },
-  ]);
+  protected readonly tools = computed(() => {
+    const checks = this.isAdministrator() && this.collects.hasValue() && this.collects.value();
+    return membershipTools.filter(({ action }) => action !== 'checkAutoPay' || checks);
+  });
 }

@@ -18,6 +18,9 @@ import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
 const STEP = 60;
 
+type EventFees = 'matchFee' | 'training' | 'social';
+const eventTypes = { training: 'Training', social: 'Social' } as const;
+
 /** What each match, training or social of a team has brought in, and what is still owed. */
 @Component({
   selector: 'app-team-payments-event-list',
@@ -137,7 +140,7 @@ export class TeamPaymentsEventListPage {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly teamPayments = inject(TeamPaymentsService);
 
-  readonly feeType = input.required<'matchFee' | 'training' | 'social'>();
+  readonly feeType = input.required<EventFees>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
   protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
   protected readonly hasSeveral = computed(() => this.team() === WHOLE_CLUB);
@@ -149,17 +152,17 @@ export class TeamPaymentsEventListPage {
   protected readonly rows = resource({
     params: () => {
       const season = (this.shown.season() || undefined)?.clubSeasonId;
+      // Who has left belongs to no team any more, but to the club's sums.
+      const isWholeClub = this.hasSeveral() && this.teamPayments.isTreasurer();
       const teams = this.hasSeveral()
         ? this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId)
         : [this.team()];
-      return season && this.teamPayments.isReady() && teams.length
-        ? { season, kind: this.feeType(), teams }
+      return season && this.teamPayments.isReady() && (isWholeClub || teams.length)
+        ? { season, kind: this.feeType(), teams, isWholeClub }
         : undefined;
     },
-    loader: async ({ params: { season, kind, teams } }): Promise<EventFeeSummary[] | false> => {
-      const rows = await (kind === 'matchFee'
-        ? this.invoices.managerMatchFeeSummary(teams, season)
-        : this.invoices.getManagerTicketSummary(teams, season, kind === 'training' ? 'Training' : 'Social'));
+    loader: async ({ params: { season, kind, teams, isWholeClub } }): Promise<EventFeeSummary[] | false> => {
+      const rows = await (isWholeClub ? this.ofClub(kind, season) : this.ofTeams(kind, season, teams));
       return rows && byEvent(rows);
     },
   });
@@ -167,13 +170,23 @@ export class TeamPaymentsEventListPage {
   protected readonly count = linkedSignal({ source: this.rows.value, computation: () => STEP });
   protected readonly shownRows = computed(() => (this.rows.value() || []).slice(0, this.count()));
 
+  private ofClub(kind: EventFees, clubSeasonId: number) {
+    const filter = { clubSeasonId, startDate: -1, endDate: -1 };
+    if (kind === 'matchFee') return this.invoices.getMatchFeeTreasurerSummary(filter);
+    return this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[kind] });
+  }
+
+  private ofTeams(kind: EventFees, season: number, teams: number[]) {
+    if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary(teams, season);
+    return this.invoices.getManagerTicketSummary(teams, season, eventTypes[kind]);
+  }
+
   protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
     this.count.update((count) => count + STEP);
     await target.complete();
   }
 
-  protected async review({ event, contactLabel }: EventFeeSummary): Promise<void> {
-    const team = this.hasSeveral() ? contactLabel.contactLabelId : this.team();
-    await this.teamPayments.openReview(this.feeType(), team, event.eventFixtureId);
+  protected async review({ event }: EventFeeSummary): Promise<void> {
+    await this.teamPayments.openReview(this.feeType(), this.team(), event.eventFixtureId);
   }
 }

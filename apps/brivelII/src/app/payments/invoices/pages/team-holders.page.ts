@@ -57,6 +57,14 @@ import { membershipPurchase, passFilter, paymentDetails } from '../invoices.scre
   ],
   templateUrl: './team-holders.page.html',
   styles: `
+    .sum {
+      display: grid;
+      justify-items: end;
+    }
+    small {
+      font: var(--text-note);
+      color: var(--ink-soft);
+    }
     .required {
       display: flex;
       align-items: center;

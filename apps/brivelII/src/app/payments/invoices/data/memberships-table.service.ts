@@ -1,0 +1,315 @@
+import { computed, inject, Injectable, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
+import type { MembershipFilter } from '@app/shared/data/pane-messages';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { Environment } from '@common/environment';
+import { isArchived } from '@common/invoices';
+import { fullName, isCurrent, isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
+import { sumOf } from '@common/money';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { type CentreColumns, withStored } from './centre-columns';
+import { ClubInvoicesService } from './club-invoices.service';
+import {
+  invoicesByMember,
+  isInScope,
+  isInSegment,
+  membershipRow,
+  type MembershipRow,
+  rowsOfDeleted,
+  type Segment,
+  sortedRows,
+  type SortKey,
+  summaryOfRows,
+  withProducts,
+} from './membership-rows';
+import { membershipColumns } from './membership-table';
+import { PaymentCenterService } from './payment-center.service';
+import { plain, searchRows, type SearchWords } from './row-search';
+
+const TABLE = 'paymentsCenter';
+
+/** Those who have no product. */
+export const NO_PRODUCT = 'No Products';
+
+/** The table of a season's memberships: who is in it, what they owe, who is ticked. Its tools work with this. */
+@Injectable()
+export class MembershipsTableService {
+  private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly invoices = inject(ClubInvoicesService);
+  private readonly language = inject(LanguageService);
+  private readonly rights = inject(RightsService).rights;
+  readonly pane = inject(RightPaneService);
+
+  readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  readonly currency = computed(() => this.club().currency || 'gbp');
+  readonly isAdministrator = computed(() => this.rights().clubAdmin);
+  readonly usesAutoPay = signal(false);
+
+  readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  /** Of the season shown. */
+  readonly labels = computed(() => {
+    const season = this.season();
+    const ofSeason = (this.allLabels() ?? []).filter(
+      (label) =>
+        isLive(label) &&
+        (season && isArchived(season) && label.archiveSeasonId
+          ? label.archiveSeasonId === season.clubSeasonId
+          : isCurrent(label)),
+    );
+    return labelsById(ofSeason);
+  });
+
+  /** Everybody in the club, also those who left; undefined while they load. */
+  readonly members = toSignal(this.centre.getMembers());
+  private readonly byId = computed(
+    () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
+  );
+  /** None stands for the whole club, undefined for no choice yet. */
+  readonly sections = toSignal(this.centre.getCurrentClubSection());
+  private readonly filters = signal<Record<MembershipFilter, boolean>>({
+    ...{ showDeleted: false, excludeManagers: false, excludeGuardians: true },
+  });
+
+  private readonly seasonList = resource({
+    params: () => this.club().club || undefined,
+    loader: () => this.cps.getAllClubSeasons({ remembered: true }),
+  });
+  readonly seasons = computed(() => (this.seasonList.hasValue() && this.seasonList.value()) || []);
+  readonly season = signal<ClubSeason | undefined>(undefined);
+  private readonly report = signal<Invoice[] | undefined>(undefined);
+  readonly hasFailed = signal(false);
+
+  readonly columns = signal<CentreColumns>(membershipColumns());
+  readonly segment = signal<Segment>('all');
+  readonly sort = signal<SortKey>('fullName');
+  readonly direction = signal<1 | -1>(1);
+  readonly searchList = signal<string[]>([]);
+  readonly typed = signal('');
+  /** The names of those whose buyers are shown; none stands for all. */
+  readonly products = signal<string[]>([]);
+  readonly ticked = signal<ReadonlySet<number>>(new Set());
+  /** Who is open in the pane. */
+  readonly selected = signal(0);
+  /** Ticks only say to whom, then. */
+  readonly isWriting = signal(false);
+
+  private readonly inScope = computed(() => {
+    const [labels, club] = [this.labels(), this.club()];
+    const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
+    const scope = {
+      sectionIds: withLabelsBelow(ids(this.sections() ?? []), labels),
+      excludedIds: withLabelsBelow(ids(this.centre.regExclusionGroups), labels),
+      labels,
+      excludeManagers: this.filters().excludeManagers,
+      includeGuardians: !this.filters().excludeGuardians,
+    };
+    return (this.members() ?? []).filter((member) => isInScope(member, scope, club));
+  });
+  private readonly writing = computed(() => ({
+    labels: this.labels(),
+    day: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
+  }));
+  /** Undefined while something of it loads. */
+  readonly rows = computed<MembershipRow[] | undefined>(() => {
+    const report = this.report();
+    // A new club has no teams yet.
+    if (!report || !this.members() || !this.allLabels()) return undefined;
+    const byMember = invoicesByMember(report);
+    const rows = this.inScope().map((member) =>
+      membershipRow(member, byMember.get(member.userAccountId) ?? [], this.writing()),
+    );
+    return this.filters().showDeleted ? [...rows, ...this.deleted()] : rows;
+  });
+  /** What those were asked who have left. Nobody knows of which section they were. */
+  private readonly deleted = computed<MembershipRow[]>(() => {
+    const report = this.report();
+    const isWholeClub = !this.sections()?.length && !this.centre.regExclusionGroups.length;
+    if (!report || !this.members() || !isWholeClub) return [];
+    const isMember = (id: number) => {
+      const known = this.byId().get(id);
+      return !!known && !isDeletedMember(known);
+    };
+    const nameOf = (number: number) => ({
+      firstName: this.language.text('paymentCentre.deletedName'),
+      lastName: this.language.text('paymentCentre.deletedMemberNo', { number }),
+    });
+    return rowsOfDeleted(invoicesByMember(report), isMember, nameOf, this.writing());
+  });
+  /** The sums are without them, which has to be said. */
+  readonly leftOut = computed(() => (this.filters().showDeleted ? [] : this.deleted()));
+
+  private readonly ofProducts = computed(() => {
+    const chosen = this.products();
+    return withProducts(
+      this.rows() ?? [],
+      chosen.filter((title) => title !== NO_PRODUCT),
+      chosen.includes(NO_PRODUCT),
+    );
+  });
+  readonly sums = computed(() => {
+    const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = summaryOfRows(this.ofProducts());
+    return [
+      { key: 'received', amount: moneyReceived },
+      { key: 'instalments', amount: moneyDue },
+      { key: 'invoiced', amount: moneyInvoicedNotPaid },
+      { key: 'total', amount: sumOf([moneyReceived, moneyDue, moneyInvoicedNotPaid]) },
+    ];
+  });
+  readonly overdueCount = computed(() => this.ofProducts().filter(isInSegment.overdue).length);
+  private readonly sorted = computed(() =>
+    sortedRows(this.ofProducts().filter(isInSegment[this.segment()]), this.sort(), this.direction()),
+  );
+  private readonly texts = new WeakMap<MembershipRow, string>();
+  private readonly words: SearchWords<MembershipRow> = {
+    hasPaymentMethod: ({ contact }) => this.hasPaymentMethod(contact),
+  };
+  readonly shown = computed(() =>
+    searchRows(this.sorted(), [...this.searchList(), this.typed()], (row) => this.textOf(row), this.words),
+  );
+  readonly suggestions = computed(() => {
+    const [typed, tags] = [plain(this.typed()), this.searchList()];
+    const teams = [...this.labels().values()].filter((label) => label.displayTeam).map(({ name }) => name);
+    return [...new Set([...(this.usesAutoPay() ? ['hasPaymentMethod', '!hasPaymentMethod'] : []), ...teams])]
+      .filter((word) => plain(word).includes(typed) && !tags.includes(word))
+      .slice(0, MOST_SUGGESTIONS)
+      .map((value) => ({ value }));
+  });
+
+  private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));
+  /** Until the person has hidden it. */
+  readonly searchHelp = computed(() => {
+    const { dravoVoucherId } = this.club();
+    const marks = this.helpMarks() || [];
+    return !marks.some((mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true');
+  });
+
+  /** Finds out how the club collects, and brings the columns as they were left. */
+  async enter(): Promise<void> {
+    const club = this.club();
+    const columns = withStored(membershipColumns(), await this.centre.getStoredColumns(TABLE, club));
+    this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
+    if (this.usesAutoPay()) columns['autoPay'] = { optional: false, visible: true, width: 200 };
+    for (const key of Environment.clubsShowingJoinedCreated.includes(club.club)
+      ? ['joined', 'created']
+      : []) {
+      if (columns[key]) columns[key] = { ...columns[key], visible: true };
+    }
+    this.columns.set(columns);
+  }
+
+  setColumns(columns: CentreColumns): void {
+    this.columns.set(columns);
+    void this.centre.setStoredColumns(TABLE, columns, this.club());
+  }
+
+  /** Teams and products are of a season. */
+  show(season: ClubSeason): void {
+    this.centre.regExclusionGroups = [];
+    this.centre.setCurrentClubSection([]);
+    this.products.set([]);
+    this.report.set(undefined);
+    this.season.set(season);
+  }
+
+  begin(season: ClubSeason): void {
+    this.seasonList.reload();
+    this.season.set(season);
+  }
+
+  sortBy(key: SortKey): void {
+    if (this.sort() === key) this.direction.update((direction) => (direction === 1 ? -1 : 1));
+    this.sort.set(key);
+  }
+
+  setSegment(segment: Segment): void {
+    this.segment.set(segment);
+    if (segment === 'overdue') this.sortBy('overdueDate');
+    else if (this.sort() === 'overdueDate') this.sort.set('fullName');
+  }
+
+  /** Shows some people, or leaves them out. */
+  narrow(by: MembershipFilter, value: boolean): void {
+    this.filters.update((filters) => ({ ...filters, [by]: value }));
+  }
+
+  tick(ids: readonly number[]): void {
+    this.ticked.set(new Set(ids));
+    this.cps.setSelectedUsers(this.tickedMembers());
+  }
+
+  private tickedMembers(): Contact[] {
+    const ids = this.ticked();
+    return (this.rows() ?? []).map(({ contact }) => contact).filter((one) => ids.has(one.userAccountId));
+  }
+
+  rowOf(userAccountId: number): MembershipRow | undefined {
+    return this.rows()?.find(({ contact }) => contact.userAccountId === userAccountId);
+  }
+
+  /** Asks for the season's invoices, or after the first time for what has changed of them. */
+  async load(full = false): Promise<void> {
+    const season = this.season();
+    if (!season) return;
+    this.centre.currentSeason = season;
+    const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
+    const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || !this.report());
+    if (season !== this.season()) return;
+    this.hasFailed.set(!invoices);
+    if (!invoices) {
+      const alert = await this.alerts.create({
+        header: 'Error Loading Data',
+        message: 'paymentCentre.notLoaded',
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
+    this.centre.backUpInvoices = invoices;
+    this.report.set(invoices);
+  }
+
+  /** After what was taken beside the table. */
+  async refresh(): Promise<void> {
+    if (this.report()) await this.load();
+  }
+
+  /** Who pays for a member every month: themselves, or who has taken that on. */
+  payerOf({ userAccountId, address }: Contact): Contact | undefined {
+    return this.byId().get(address?.autoPayerId || userAccountId);
+  }
+
+  hasPaymentMethod(member: Contact): boolean {
+    return !!this.payerOf(member)?.address?.clubData?.autoPay?.paymentMethod;
+  }
+
+  private textOf(row: MembershipRow): string {
+    const known = this.texts.get(row);
+    if (known !== undefined) return known;
+    const { contact, teams, sections, productTitle, references, invoiceNotes, status } = row;
+    const text = plain(
+      [
+        ...[fullName(contact), contact.email, teams, sections, productTitle],
+        ...[references, invoiceNotes, status, String(contact.userAccountId)],
+      ].join('\n'),
+    );
+    this.texts.set(row, text);
+    return text;
+  }
+}
+
+/** More would hide the table. */
+const MOST_SUGGESTIONS = 8;
