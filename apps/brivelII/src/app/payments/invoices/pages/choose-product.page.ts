@@ -1,7 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
@@ -13,6 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { productEditor, type ProductInput } from '../../products/products.screens';
 import { productsFor } from '../data/product-choice';
+import { QuickLinksService } from '../data/quick-links.service';
 
 /** Below so many, a search is only in the way. */
 const FEW = 8;
@@ -32,7 +31,7 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
   private readonly cps = inject(ClubProductsService);
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  private readonly links = inject(QuickLinksService);
 
   readonly products = input.required<Product[]>();
   readonly productTypeId = input.required<number>();
@@ -67,7 +66,6 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
       seasons.filter(({ archived }) => archived > 0).map((season) => [season.clubSeasonId, season.title]),
     );
   });
-  protected readonly canCreate = computed(() => !!productEditor && this.rights().keepsMoney);
 
   protected choose(id: number, isChosen: boolean): void {
     const others = this.selectMultiple() ? this.chosen().filter((other) => other !== id) : [];
@@ -75,8 +73,9 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   }
 
   protected async createProduct(): Promise<void> {
+    if (!this.rights().keepsMoney) return void (await this.links.noAccess('manager-create'));
     const inputs = { productInput: this.kind(), event: this.event() };
-    const product = productEditor && (await this.modals.open(productEditor, inputs, panel));
+    const product = await this.modals.open(productEditor, inputs, panel);
     if (!product) return;
     const chosen = this.chosen();
     this.created.update((others) => [product, ...others]);

@@ -1,10 +1,12 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import type { Known } from '@common/first-known';
 import type { ConcessionType } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../data/club-products.service';
@@ -12,42 +14,37 @@ import { ClubProductsService } from '../data/club-products.service';
 /** For whom the club asks for less, whatever it sells. */
 @Component({
   selector: 'app-concession-list',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, KnownComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'concessionList.title' | translate" [swipeClose]="false" />
     <ion-content>
       <p class="soft">{{ 'concessionList.explain' | translate }}</p>
-      <ion-list>
-        @for (type of types(); track type.stripeConcessionId) {
-          <ion-item>
-            <ion-label>{{ type.concessionType }}</ion-label>
-            <ion-button
-              slot="end"
-              fill="clear"
-              [attr.aria-label]="'concessionList.rename' | translate: { name: type.concessionType }"
-              (click)="rename(type)"
-            >
-              <ion-icon slot="icon-only" name="create-outline" />
-            </ion-button>
-            <ion-button
-              slot="end"
-              fill="clear"
-              [attr.aria-label]="'concessionList.remove' | translate: { name: type.concessionType }"
-              (click)="remove(type)"
-            >
-              <ion-icon slot="icon-only" name="trash-outline" />
-            </ion-button>
-          </ion-item>
-        } @empty {
-          <ion-item>
-            @if (list.isLoading()) {
-              <ion-skeleton-text />
-            } @else {
-              <ion-label class="soft">{{ 'concessionList.none' | translate }}</ion-label>
-            }
-          </ion-item>
-        }
-      </ion-list>
+      <app-known [of]="known()" none="concessionList.none" (again)="list.reload()" />
+      @if (types().length) {
+        <ion-list>
+          @for (type of types(); track type.stripeConcessionId) {
+            <ion-item>
+              <ion-label>{{ type.concessionType }}</ion-label>
+              <ion-button
+                slot="end"
+                fill="clear"
+                [attr.aria-label]="'concessionList.rename' | translate: { name: type.concessionType }"
+                (click)="rename(type)"
+              >
+                <ion-icon slot="icon-only" name="create-outline" />
+              </ion-button>
+              <ion-button
+                slot="end"
+                fill="clear"
+                [attr.aria-label]="'concessionList.remove' | translate: { name: type.concessionType }"
+                (click)="remove(type)"
+              >
+                <ion-icon slot="icon-only" name="trash-outline" />
+              </ion-button>
+            </ion-item>
+          }
+        </ion-list>
+      }
     </ion-content>
   `,
 })
@@ -57,9 +54,11 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
 
   protected readonly list = resource({ loader: () => this.cps.getStripeConcessions() });
-  protected readonly types = computed(() =>
-    ((this.list.hasValue() && this.list.value()) || []).filter(({ deleted = -1 }) => !(deleted > 0)),
-  );
+  protected readonly known = computed<Known<ConcessionType[]>>(() => {
+    const all = this.list.hasValue() ? this.list.value() : undefined;
+    return all && all.filter(({ deleted = -1 }) => !(deleted > 0));
+  });
+  protected readonly types = computed(() => this.known() || []);
 
   constructor() {
     super();

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -10,7 +11,7 @@ import { ClubProductsService } from '../data/club-products.service';
 /** Sells in one season what the club sold in another. Closes with "reload" once that is done. */
 @Component({
   selector: 'app-copy-products',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, KnownComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'copyProducts.title' | translate" [swipeClose]="false" />
     <ion-content>
@@ -54,8 +55,8 @@ import { ClubProductsService } from '../data/club-products.service';
             <p>
               {{ 'copyProducts.ready' | translate: { count, from: season.title, to: currentSeason().title } }}
             </p>
-          } @else if (!products.isLoading()) {
-            <p>{{ 'copyProducts.nothing' | translate }}</p>
+          } @else {
+            <app-known [of]="products" none="copyProducts.nothing" (again)="products.reload()" />
           }
         }
       }
