@@ -159,8 +159,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   protected readonly typed = signal('');
   private readonly searchTerm = computed(() => wordsOf(this.typed()));
-  /** Who begins a club alone has nobody to charge yet. */
-  protected readonly canInvite = computed(() => !!this.productTypeId() && this.rights.rights().clubAdmin);
+  /** Who begins a club alone has nobody to charge or to write to yet. */
+  protected readonly canInvite = computed(
+    () => this.rights.rights().clubAdmin && (!!this.productTypeId() || !this.contacts().length),
+  );
   protected readonly showSearch = computed(() => this.searchTerm().length > 0);
 
   private readonly currentFilters = signal<readonly RecipientFilter[]>(
