@@ -173,7 +173,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   ),
 
   /** Who was away brings themselves back, without the right to change it otherwise. */
-  activateUser: ({ targetUserAccountId, active, notifyAll }, session) => {
+  activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
     const { world, club } = session;
     const { member } = target(session, targetUserAccountId);
     const mayDo = session.speaksFor(targetUserAccountId) || session.administrator;
@@ -186,7 +186,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       session.push('activateUser', { contact }, ids);
     }
     return {};
-  },
+  }),
 
   updateBrivelSettings: allow('account', ({ brivelSettings, targetUserAccountId }, session) => {
     const { world, club, userId, pass } = session;
@@ -478,6 +478,7 @@ function changeAddress(
   const teamIds = member.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, member, teamIds);
   const contact = new Contacts(session.world, session.club).contact(member);
+  tellAccepted(session, member);
   const concerned = session.world
     .members(session.club)
     .filter(({ administrator, userAccountId }) => administrator || userAccountId === member.userAccountId);
@@ -486,6 +487,19 @@ function changeAddress(
     { contact },
     concerned.map(({ userAccountId }) => userAccountId),
   );
+}
+
+/** Children are told through those who answer for them. */
+function tellAccepted(
+  { world, clubRecord: { club, title } }: Session,
+  { userAccountId, guardianIds }: Member,
+) {
+  const { firstName = '', email = '' } = world.personIn(club, userAccountId) ?? {};
+  const guardians = guardianIds.flatMap((id) => world.personIn(club, id)?.email || []);
+  const text = `${title} has let ${firstName} in. Open ${world.origin}/welcome?club=${club} and log in with this e-mail address:`;
+  for (const reader of new Set(email ? [email] : guardians)) {
+    world.outbox.mail(reader, `${firstName} is in: ${title}`, `${text} ${reader}`);
+  }
 }
 
 /** Officers with a part of an administrator's rights may not widen them. */

@@ -15,7 +15,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
-import { insist, type Paths, StatusRefusal } from '../handlers';
+import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
 import { type Account, areaState, type Member, type World } from '../world';
@@ -57,6 +57,9 @@ export const joinPaths = (world: World): Paths => ({
     insist(club && query.get('tag') === 'Privacy Notice', 'There is nothing to read');
     return (questionsOf(world).questions.get(club.club) ?? []).filter(({ tag }) => tag === 'Privacy Notice');
   },
+
+  /** Where the product's site leads a phone to its store. */
+  'GET /club/mobile/': ({ rest }) => new Redirect(`/welcome?club=${encodeURIComponent(rest)}`),
 
   'GET /drills/utils/terms.jsp': () => terms,
   'GET /vel/templates/brivel/registration/newUser/userConfirmation': () => welcomeFrame,
@@ -236,7 +239,8 @@ class Registration {
       if (welcomeLive && reader) world.outbox.mail(reader, merge(welcomeSubject), text);
     });
     if (registrant?.email) {
-      const text = `Welcome to ${club.title}! Here is the app: ${this.origin}/club/mobile/${club.club}`;
+      const link = `${this.origin}/welcome?club=${club.club}`;
+      const text = `Welcome to ${club.title}! Open ${link} and log in with this e-mail address: ${registrant.email}`;
       world.outbox.mail(registrant.email, `Welcome to ${club.title}`, text);
     }
     return {
