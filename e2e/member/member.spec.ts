@@ -61,6 +61,7 @@ test.describe('a parent', () => {
     await page.getByLabel('First name').fill('Piotr');
     await page.getByLabel('Last name').fill('Haddad');
     await page.getByLabel('Email').fill('piotr@people.example');
+    await page.getByLabel('Mobile').fill('07911123456');
     await page.getByLabel('Relation to player').fill('Father');
     await page.getByRole('button', { name: 'Next', exact: true }).click();
     await page.getByRole('button', { name: 'Confirm' }).click();

@@ -277,17 +277,13 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     });
   }
 
-  protected about({
-    dateOfBirth,
-    gender,
-    relationshipToPlayer,
-    registrationLabelIds,
-  }: RegistrationPerson): string {
+  protected about(person: RegistrationPerson, type: Kind): string {
+    const { dateOfBirth, gender, relationshipToPlayer, registrationLabelIds } = person;
     const groups = this.registrationLabels().filter((label) =>
       registrationLabelIds.includes(label.contactLabelId),
     );
     return [
-      relationshipToPlayer,
+      type === 'guardians' && relationshipToPlayer,
       dateOfBirth,
       gender && this.language.text(`clubRegPage3.gender.${gender}Text`),
       ...groups.map(({ name }) => name),
