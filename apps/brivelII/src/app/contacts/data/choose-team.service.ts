@@ -47,11 +47,8 @@ export class ChooseTeamService {
   ): Promise<ContactLabel[] | undefined> {
     const offered = await this.offered(user, purpose, options);
     if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
-    if (!offered.length) {
-      const makesTeams = this.administrators.isVoucherAdmin(user);
-      const way = { text: 'chooseTeam.add', go: () => this.router.navigateByUrl('/app/club/allTeams') };
-      if (makesTeams) void this.toasts.presentToast('chooseTeam.noneInClub', undefined, way);
-      else void this.toasts.presentToast('chooseTeam.none');
+    if (!isChoice(offered, options)) {
+      this.tellNone(user);
       return undefined;
     }
     const inputs = {
@@ -66,6 +63,20 @@ export class ChooseTeamService {
         : 'chooseTeam.title',
     };
     return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : sheet);
+  }
+
+  /** Whether there is anybody to invite. Who has no team hears how to get one before they fill in a form. */
+  async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
+    const isThere = isChoice(await this.offered(user, 'event', { eventType }), { eventType });
+    if (!isThere) this.tellNone(user);
+    return isThere;
+  }
+
+  private tellNone(user: CurrentUser): void {
+    const way = { text: 'chooseTeam.add', go: () => this.router.navigateByUrl('/app/club/allTeams') };
+    if (this.administrators.isVoucherAdmin(user))
+      void this.toasts.presentToast('chooseTeam.noneInClub', undefined, way);
+    else void this.toasts.presentToast('chooseTeam.none');
   }
 
   /** The team for which somebody can make events, when there is just one: then nobody needs to be asked. */
@@ -100,4 +111,10 @@ export class ChooseTeamService {
     const tree = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
     return tree.filter((label) => mine.has(label.contactLabelId) && !label.displayRegistration);
   }
+}
+
+/** Groups neither train nor play. */
+function isChoice(offered: ContactLabel[], { eventType = '' }: TeamOptions): boolean {
+  const needsTeam = ['Fixture', 'Training'].includes(eventType);
+  return offered.some(({ displayTeam }) => displayTeam || !needsTeam);
 }

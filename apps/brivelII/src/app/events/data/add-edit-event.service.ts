@@ -35,9 +35,11 @@ export class AddEditEventService {
     if (!this.rights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
     const chosen = await this.modals.open(newEvent, {}, sheet);
     if (!chosen) return;
-    if (chosen.eventType === 'Training') return this.startTraining();
-    if (chosen.eventType === 'Social') return this.startSocial();
     const user = this.account.getCurrentUser();
+    if (chosen.eventType !== 'Fixture') {
+      if (!(await this.teams.hasTeams(user, chosen.eventType))) return;
+      return chosen.eventType === 'Training' ? this.startTraining() : this.startSocial();
+    }
     const teams = await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' });
     if (teams?.[0]) await this.chooseOneOrMany(teams[0]);
   }
