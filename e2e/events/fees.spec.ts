@@ -11,6 +11,7 @@ test('after a match its players are charged once, each what they should pay', as
       ({ eventType, startDate, teamConfirmed = -1 }) =>
         eventType === 'Fixture' && startDate < Date.now() && teamConfirmed > 0,
     )
+    .sort((a, b) => a.startDate - b.startDate)
     .pop();
   if (!match) throw new Error('No match was played');
   const fee = 2;
