@@ -72,8 +72,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     await this.change(() => plain);
   }
 
-  saveSiteContent(sitesContent: ClubSitesData['sitesContent']): Promise<boolean> {
-    return this.changeRecord(() => ({ sitesContent }));
+  async saveSiteContent(sitesContent: ClubSitesData['sitesContent']): Promise<boolean> {
+    const saved = await this.changeRecord(() => ({ sitesContent }));
+    if (saved) void this.menu.lookChanged();
+    return saved;
   }
 
   async saveSiteColours(siteColours: ClubSitesData['siteColours']): Promise<boolean> {

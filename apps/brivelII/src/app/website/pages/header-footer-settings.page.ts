@@ -44,7 +44,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
     TranslatePipe,
   ],
   templateUrl: './header-footer-settings.page.html',
-  styleUrl: './header-footer-settings.page.css',
+  styleUrls: ['./beside-site.css', './header-footer-settings.page.css'],
 })
 export class HeaderFooterSettingsPage {
   private readonly alerts = inject(AlertsService);

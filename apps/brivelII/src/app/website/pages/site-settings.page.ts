@@ -58,7 +58,7 @@ const RETRIES = 10_000;
   ],
   host: { '(document:pointerdown)': 'turnAway($event)' },
   templateUrl: './site-settings.page.html',
-  styleUrl: './site-settings.page.css',
+  styleUrls: ['./beside-site.css', './site-settings.page.css'],
 })
 export class SiteSettingsPage implements OnDestroy {
   private readonly alerts = inject(AlertsService);

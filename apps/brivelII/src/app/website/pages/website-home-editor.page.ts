@@ -89,7 +89,7 @@ type Part = keyof typeof parts;
     TranslatePipe,
   ],
   templateUrl: './website-home-editor.page.html',
-  styleUrl: './website-home-editor.page.css',
+  styleUrls: ['./beside-site.css', './website-home-editor.page.css'],
 })
 export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);

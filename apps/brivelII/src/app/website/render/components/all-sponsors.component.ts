@@ -13,7 +13,7 @@ import { SiteHeadingComponent } from '../site-heading.component';
   imports: [SiteHeadingComponent],
   template: `
     @if (sponsors().length) {
-      <section class="sponsors" [class.headline]="isHeadline()">
+      <section class="sponsors" [class.headline]="isHeadline()" [class.grey]="isGrey()">
         <div class="caption">
           <app-site-heading text="Our *sponsors*" />
         </div>
@@ -50,6 +50,8 @@ export class AllSponsorsComponent extends SitePartComponent {
   protected readonly sponsors = signal<Sponsor[]>([]);
   protected readonly headline = signal<Sponsor[]>([]);
   protected readonly isHeadline = computed(() => this.path().includes('headline'));
+  /** Until somebody points at them. */
+  protected readonly isGrey = computed(() => !!this.currentClub().sitesData?.sitesContent?.sponsorHover);
   protected readonly picture = (source: string) => smallPicture(source, 720);
 
   override async gather(): Promise<void> {

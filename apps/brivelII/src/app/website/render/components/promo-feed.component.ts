@@ -44,8 +44,9 @@ export class PromoFeedComponent extends SitePartComponent {
   protected readonly reels = signal<Reel[]>([]);
   /** As the webmaster chose it for phones and for wide screens. */
   protected readonly layout = computed(() => {
-    const { mobileFeaturedReel, desktopFeaturedReel } = this.siteSettings();
-    return `phone-${mobileFeaturedReel || 'layered'} wide-${desktopFeaturedReel || 'layered'}`;
+    const { mobileFeaturedReel, desktopFeaturedReel, notThumbSlider } = this.siteSettings();
+    const layout = `phone-${mobileFeaturedReel || 'layered'} wide-${desktopFeaturedReel || 'layered'}`;
+    return notThumbSlider ? `${layout} one-picture` : layout;
   });
 
   override async gather(): Promise<void> {
