@@ -92,6 +92,9 @@ export const sitesServerPaths = (world: World): Paths => ({
       return sitePage(found);
     }
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
+    // It couldn't be drawn just now: neither visitors nor search engines may take it for gone. Events may well be.
+    const isLate = isHere && !url.startsWith('events/') && wasPublished(world, club, site, url);
+    if (isLate) return sitePage(soon, 503);
     await bring(world, club, site, '/404', origin);
     return sitePage(published.serve('/404') ?? notYet, 404);
   },
@@ -235,8 +238,10 @@ const reasonOf = (error: unknown) =>
   error instanceof Refusal ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
 
 const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
-const notYet =
-  '<!doctype html><html lang="en"><meta charset="utf-8"><title>Not published yet</title><h1>Not published yet</h1></html>';
+const plainPage = (title: string, more = '') =>
+  `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">${more}<title>${title}</title><h1>${title}</h1></html>`;
+const notYet = plainPage('Not published yet');
+const soon = plainPage('This page is on its way', '<meta http-equiv="refresh" content="15">');
 
 /** A page for visitors. */
 function sitePage(html: string, status = 200): File {
