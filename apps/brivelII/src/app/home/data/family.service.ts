@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isLive, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -49,7 +50,8 @@ export class FamilyService {
   readonly noTeams: Observable<{ text: string } | undefined> = combineLatest([
     this.account.currentUser,
     this.labels.currentContactLabels,
-  ]).pipe(map(([user, labels]) => withoutTeam(user, labels)));
+    inject(RightsService).known,
+  ]).pipe(map(([user, labels, { clubAdmin }]) => (clubAdmin ? undefined : withoutTeam(user, labels))));
 }
 
 /** Listed as waiting for the club's yes; who was declined isn't any more. */
@@ -61,7 +63,7 @@ export function waitsInRoom(person: Person, { registrationSettings }: ClubRecord
 export function withoutTeam(user: CurrentUser, labels: ContactLabel[] | undefined) {
   const live = labels?.filter(isLive) ?? [];
   const hasTeams = live.some(({ displayTeam }) => displayTeam);
-  if (!hasTeams || !user.address || user.voucherAdministrator || user.isSupportUser || isWaiting(user)) {
+  if (!hasTeams || !user.address || user.isSupportUser || isWaiting(user)) {
     return undefined;
   }
   const own = new Set(user.addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));

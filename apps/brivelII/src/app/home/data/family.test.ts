@@ -36,7 +36,6 @@ it('greets who is on no team, in the words of their group', () => {
   expect(withoutTeam(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
   expect(withoutTeam(on(3), labels)).toEqual({ text: '' });
   expect(withoutTeam(on(3), [label(2, false)])).toBeUndefined();
-  expect(withoutTeam({ ...on(3), voucherAdministrator: true }, labels)).toBeUndefined();
 });
 
 it('lets a club colour its own text, but not lay it over the app', () => {

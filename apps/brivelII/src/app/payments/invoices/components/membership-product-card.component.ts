@@ -1,6 +1,7 @@
-import { booleanAttribute, Component, computed, input } from '@angular/core';
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { StoreImageComponent } from '@app/shared/components/store-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -8,7 +9,7 @@ import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { productPicture } from '../../products/data/product-picture';
 import type { HeldMembership } from '../data/buy-product.service';
@@ -43,7 +44,7 @@ import type { HeldMembership } from '../data/buy-product.service';
           'payments.memberships.' + (membership.due ? 'due' : 'held') | translate
         }}</span>
       }
-      @if (currentUser().voucherAdministrator) {
+      @if (rights().clubAdmin) {
         @if (sold.treasurerProduct) {
           <span class="chip">{{ 'payments.memberships.treasurerOnly' | translate }}</span>
         }
@@ -86,9 +87,10 @@ import type { HeldMembership } from '../data/buy-product.service';
   `,
 })
 export class MembershipProductCardComponent {
+  protected readonly rights = inject(RightsService).rights;
+
   readonly product = input.required<Product>();
   readonly currentClub = input.required<ClubRecord>();
-  readonly currentUser = input.required<CurrentUser>();
   readonly contactLabels = input<ContactLabel[]>([]);
   readonly adminView = input(false, { transform: booleanAttribute });
   /** Its name within a group of products. */

@@ -218,7 +218,7 @@ export class PaymentCenterService {
 
   /** Keeps the list up to date while an administrator works with it. */
   private follow(): void {
-    if (this.follows || !this.account.getCurrentUser().voucherAdministrator) return;
+    if (this.follows || !this.rights().clubAdmin) return;
     this.follows = true;
     const here = ({ addressBookId }: Contact) => addressBookId === this.clubs.getCurrentClub().addressBookId;
     const settings = () => this.clubs.getCurrentClub().registrationSettings ?? {};

@@ -4,6 +4,7 @@ import {
   effect,
   inject,
   input,
+  linkedSignal,
   numberAttribute,
   resource,
   untracked,
@@ -28,6 +29,7 @@ import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -39,6 +41,8 @@ import { shownSeason } from '../data/shown-season';
 import { TeamFeesService } from '../data/team-fees.service';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 import { membershipPurchase, passFilter, paymentDetails } from '../invoices.screens';
+
+const STEP = 60;
 
 /** Who of a team has a membership or a pass, who owes for one, and who has none. */
 @Component({
@@ -156,6 +160,20 @@ export class TeamHoldersPage {
     const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));
     return passGroups(narrowed, this.listsAll());
   });
+  /** Thousands of members at once would hold a phone up. */
+  protected readonly limit = linkedSignal({ source: this.groups, computation: () => STEP });
+  protected readonly holderCount = computed(() =>
+    this.groups().reduce((count, { rows }) => count + rows.length, 0),
+  );
+  protected readonly shownGroups = computed(() => {
+    let left = this.limit();
+    return this.groups().flatMap(({ group, rows }) => {
+      if (left <= 0) return [];
+      const part = { group, count: rows.length, rows: rows.slice(0, left) };
+      left -= rows.length;
+      return [part];
+    });
+  });
   /** What is missing before there can be anything here. */
   protected readonly missing = computed(() => {
     if (this.shown.season() === null) return 'noSeasons';
@@ -198,6 +216,11 @@ export class TeamHoldersPage {
     const sums = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
     const more = count > 1 ? ` (${this.language.text('teamPayments.firstOf', { count })})` : '';
     return `${this.language.text('payments.adjusted')}: ${sums}${more}. ${notes}`;
+  }
+
+  protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
+    this.limit.update((limit) => limit + STEP);
+    await target.complete();
   }
 
   protected async choosePasses(): Promise<void> {
