@@ -18,3 +18,14 @@ test('an administrator finds the sponsors among the tools, and renames one', asy
   await expect(editor).toHaveCount(0, late);
   await expect(list.getByRole('heading', { name: 'Heron Cycles & Sons' })).toBeVisible();
 });
+
+test('sponsors that could not be loaded come with another try', async ({ page, announced }) => {
+  announced.push(/ERR_FAILED/);
+  await page.route('**/sponsors.json*', (route) => route.abort());
+  await page.goto('/app/manage/sponsors/open/headline');
+  const again = page.locator('app-sponsor-list').getByRole('button', { name: 'Try again' });
+  await expect(again).toBeVisible(late);
+  await page.unroute('**/sponsors.json*');
+  await again.click();
+  await expect(page.getByRole('heading', { name: 'Heron Cycles' })).toBeVisible(late);
+});

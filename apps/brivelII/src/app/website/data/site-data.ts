@@ -1,4 +1,4 @@
-import { inject } from '@angular/core';
+import { inject, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import type { ClubRecord } from '@common/wire/session';
@@ -21,6 +21,8 @@ export abstract class SiteData<T> {
   protected readonly writer = inject(SiteWriter);
   protected readonly held = this.clubs.hold<T>();
   protected readonly turns = new Turns();
+  /** What `app-known` says of it while there is nothing to show: false once it could not be had. */
+  readonly missing = signal<false | undefined>(undefined);
   private following?: Subscription;
   private loading?: { club: string; since: number; done: Promise<boolean>; isOver: boolean };
 
@@ -40,7 +42,17 @@ export abstract class SiteData<T> {
     if (known?.club === club.club && (!known.isOver || Date.now() - known.since < SHARED)) return known.done;
     const loading = { club: club.club, since: Date.now(), isOver: false, done: this.read(club) };
     this.loading = loading;
-    return loading.done.finally(() => (loading.isOver = true));
+    this.missing.set(undefined);
+    return loading.done.finally(() => {
+      loading.isOver = true;
+      if (this.loading === loading && this.held.value === undefined) this.missing.set(false);
+    });
+  }
+
+  /** Another try after a failure. */
+  again(): void {
+    this.forget();
+    void this.load();
   }
 
   /** Has it read again, also when that was done just now. */

@@ -9,6 +9,7 @@ import { Component, computed, effect, inject, input, linkedSignal, signal } from
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -34,6 +35,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
   selector: 'app-header-footer-settings',
   imports: [
     ionic,
+    KnownComponent,
     AdvanceSelectOptionComponent,
     CdkDrag,
     CdkDragHandle,
@@ -49,7 +51,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
 export class HeaderFooterSettingsPage {
   private readonly alerts = inject(AlertsService);
   protected readonly draft = inject(SiteDraftService);
-  private readonly menu = inject(WebMenuService);
+  protected readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   private readonly tours = inject(SiteTourService);
 

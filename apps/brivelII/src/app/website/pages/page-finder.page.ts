@@ -6,6 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -30,14 +31,14 @@ type Sort = 'pageTitleSort' | 'lastEditedSort';
 /** Finds one among the pages of the club's website. */
 @Component({
   selector: 'app-page-finder',
-  imports: [ionic, DateTimePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, KnownComponent, TranslatePipe],
   templateUrl: './page-finder.page.html',
   styleUrl: './page-finder.page.css',
 })
 export class PageFinderComponent extends ModalScreen<SitePage> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly pages = inject(WebPagesService);
+  protected readonly pages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
 
   readonly fromManager = input<boolean>();

@@ -4,6 +4,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
@@ -25,7 +26,14 @@ type Tab = 'active' | 'default' | 'requests';
 /** What the first page of the website features: what members asked for, and what stands there otherwise. */
 @Component({
   selector: 'app-reels',
-  imports: [ionic, NgTemplateOutlet, ReelRowComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [
+    ionic,
+    KnownComponent,
+    NgTemplateOutlet,
+    ReelRowComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
   templateUrl: './reels.page.html',
   styles: `
     ion-segment-button span {

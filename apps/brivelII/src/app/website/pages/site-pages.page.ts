@@ -12,6 +12,7 @@ import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -34,6 +35,7 @@ const DEEPEST = 3;
   selector: 'app-site-pages',
   imports: [
     ionic,
+    KnownComponent,
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
@@ -45,7 +47,7 @@ const DEEPEST = 3;
   styleUrl: './site-pages.page.css',
 })
 export class SitePagesPage {
-  private readonly menu = inject(WebMenuService);
+  protected readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly publishing = inject(PublishService);

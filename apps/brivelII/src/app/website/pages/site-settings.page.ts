@@ -19,6 +19,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -50,6 +51,7 @@ const RETRIES = 10_000;
   selector: 'app-site-settings',
   imports: [
     ionic,
+    KnownComponent,
     ColorPickerComponent,
     FormsModule,
     SitePreviewComponent,
@@ -68,7 +70,7 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly settings = inject(SiteSettingsService);
+  protected readonly settings = inject(SiteSettingsService);
   private readonly sites = inject(SiteFilesService);
   private readonly toasts = inject(ToastService);
   private readonly tours = inject(SiteTourService);

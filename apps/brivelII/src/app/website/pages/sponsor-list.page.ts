@@ -9,6 +9,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -27,7 +28,7 @@ import { addSponsor, sponsorsInMail } from '../website.screens';
 /** The sponsors of one group, and where else all of them are shown. */
 @Component({
   selector: 'app-sponsor-list',
-  imports: [ionic, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './sponsor-list.page.html',
   styleUrl: './sponsor-list.page.css',
 })
@@ -38,7 +39,7 @@ export class SponsorListPage {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly settings = inject(SiteSettingsService);
-  private readonly sponsors = inject(SponsorsService);
+  protected readonly sponsors = inject(SponsorsService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(GeneralUtilsService);
   private readonly writer = inject(SiteWriter);
