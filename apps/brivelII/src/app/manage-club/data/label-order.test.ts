@@ -11,6 +11,7 @@ const rows = rowsOf([label(1, 0, label(2, 1, label(3, 2), label(4, 2)), label(5,
 it('puts the sections of a club in order that has several at its top', () => {
   const sections = rowsOf([label(2, 0, label(3, 2)), label(5, 0, label(6, 5))]);
   expect(dropPlace(sections, 2, 0, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 0 });
+  expect(dropPlace(sections, 0, 3, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
   expect(dropPlace(sections, 3, 0, -1)).toBeUndefined();
 });
 

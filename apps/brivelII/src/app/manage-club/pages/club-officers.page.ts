@@ -55,6 +55,13 @@ export class ClubOfficersPage {
     inject(DestroyRef).onDestroy(() => this.book.awaited.next(false));
   }
 
+  protected titleOf({ address }: Contact): string {
+    const { title = '', roleRef } = address.clubAccesses ?? {};
+    // Who founds a club gets this title by itself, whatever their language.
+    const isGiven = title === 'Treasurer' && roleRef === 'treasurer';
+    return isGiven ? this.language.text('clubTools.roles.refs.treasurer.title') : title;
+  }
+
   protected async edit(contact: Contact): Promise<void> {
     await this.modals.open(editClubRoles, { contact }, panel);
   }

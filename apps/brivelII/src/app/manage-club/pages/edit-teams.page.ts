@@ -55,6 +55,9 @@ export class EditTeamsPage {
   private readonly known = toSignal(this.labels.currentContactLabels);
   protected readonly rows = computed(() => this.known() && rowsOf(this.labels.getLabelTree()));
 
+  /** Under which all else stands. In a young club the first row is a team like the others. */
+  protected readonly hasRoot = computed(() => this.rows()?.filter(({ depth }) => !depth).length === 1);
+
   protected badgesOf(label: ContactLabel): string[] {
     const badge = (name: string, isShown: unknown) => (isShown ? [name] : []);
     return [
