@@ -1,34 +1,34 @@
-import { Component, computed, inject, signal, viewChild } from '@angular/core';
+import { Component, computed, inject, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { countries } from '@common/countries';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import type { OpenClub } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
-import { PersonFieldsComponent } from '../components/person-fields.component';
-import { StepFrameComponent } from '../components/step-frame.component';
+import { PersonStepComponent } from '../components/person-step.component';
 import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
 import { ProvePersonService } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
-import { privacyInfo } from '../registration.screens';
 
 /** Somebody who answers for the players, and what they are to each of them. */
 @Component({
   selector: 'app-page4',
-  imports: [ionic, PersonFieldsComponent, StepFrameComponent, TranslatePipe],
+  imports: [ionic, PersonStepComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
-      <app-step-frame [club]="club" [heading]="'clubRegPage4.title.' + which() | translate" (back)="back()">
-        <ion-button end [attr.aria-label]="'privacyInfo.title' | translate" (click)="explainWhy()">
-          <ion-icon slot="icon-only" name="help-circle-outline" />
-        </ion-button>
-        <p>{{ 'clubRegPage4.heading.' + which() | translate }}</p>
-        <app-person-fields explains [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
+      <app-person-step
+        [club]="club"
+        [heading]="'clubRegPage4.title.' + which() | translate"
+        [intro]="'clubRegPage4.heading.' + which() | translate"
+        [form]="theForm()"
+        [labels]="registrationLabels()"
+        [running]="continue.running()"
+        (back)="back()"
+        (done)="continue.run()"
+      >
         @for (player of regObj()?.players; track $index) {
           <ion-input
             labelPlacement="stacked"
@@ -39,25 +39,15 @@ import { privacyInfo } from '../registration.screens';
             (ionInput)="relate($index, $event.detail.value ?? '')"
           />
         }
-        <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
-        <ion-footer>
-          <ion-toolbar (click)="showMissing()">
-            <ion-button expand="block" [disabled]="continue.running()" (click)="continue.run()">{{
-              'clubRegPage3.continue' | translate
-            }}</ion-button>
-          </ion-toolbar>
-        </ion-footer>
-      </app-step-frame>
+      </app-person-step>
     }
   `,
 })
 export class Page4Page extends StepPage {
   private readonly language = inject(LanguageService);
-  private readonly modals = inject(ModalService);
   private readonly people = inject(ProvePersonService);
   private readonly toasts = inject(ToastService);
 
-  private readonly fields = viewChild(PersonFieldsComponent);
   protected readonly theForm = signal(new FormGroup({}) as PersonForm);
   protected readonly relationshipControls = signal<string[]>([]);
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
@@ -102,19 +92,6 @@ export class Page4Page extends StepPage {
     const { fromPath } = this.regObj() ?? {};
     if (fromPath) await this.navigation.navigateBack(fromPath);
     else await this.backTo('page2');
-  }
-
-  protected async explainWhy(): Promise<void> {
-    await this.modals.open(privacyInfo, {
-      slide: 2,
-      isGuardian: false,
-      isDependant: true,
-      postcodeRequired: false,
-    });
-  }
-
-  protected showMissing(): void {
-    if (this.theForm().invalid) void this.fields()?.showMissing();
   }
 
   protected readonly continue = new Task(async () => {

@@ -1,55 +1,39 @@
-import { Component, inject, signal, viewChild } from '@angular/core';
+import { Component, inject, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import '@app/shared/icons';
-import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import type { OpenClub } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
-import { PersonFieldsComponent } from '../components/person-fields.component';
-import { StepFrameComponent } from '../components/step-frame.component';
+import { PersonStepComponent } from '../components/person-step.component';
 import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
 import { ownContacts, ProvePersonService, withParentSections } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
-import { privacyInfo } from '../registration.screens';
 
 /** One who is going to be a member: the person themselves, or somebody in their care. */
 @Component({
   selector: 'app-page3',
-  imports: [ionic, PersonFieldsComponent, StepFrameComponent, TranslatePipe],
+  imports: [PersonStepComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
-      <app-step-frame
+      <app-person-step
         [club]="club"
         [heading]="'clubRegPage3.title.' + regObj()?.registered | translate"
+        [form]="theForm()"
+        [labels]="registrationLabels()"
+        [running]="continue.running()"
         (back)="back()"
-      >
-        <ion-button end [attr.aria-label]="'privacyInfo.title' | translate" (click)="explainWhy()">
-          <ion-icon slot="icon-only" name="help-circle-outline" />
-        </ion-button>
-        <app-person-fields explains [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
-        <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
-        <ion-footer>
-          <ion-toolbar (click)="showMissing()">
-            <ion-button expand="block" [disabled]="continue.running()" (click)="continue.run()">{{
-              'clubRegPage3.continue' | translate
-            }}</ion-button>
-          </ion-toolbar>
-        </ion-footer>
-      </app-step-frame>
+        (done)="continue.run()"
+      />
     }
   `,
 })
 export class Page3Page extends StepPage {
   private readonly language = inject(LanguageService);
-  private readonly modals = inject(ModalService);
   private readonly people = inject(ProvePersonService);
   private readonly toasts = inject(ToastService);
 
-  private readonly fields = viewChild(PersonFieldsComponent);
   protected readonly theForm = signal(new FormGroup({}) as PersonForm);
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
 
@@ -76,20 +60,6 @@ export class Page3Page extends StepPage {
     const { fromPath } = this.regObj() ?? {};
     if (fromPath) await this.navigation.navigateBack(fromPath);
     else await this.backTo(this.regObj()?.players.some(({ fullName }) => fullName) ? 'page2' : 'page1');
-  }
-
-  protected async explainWhy(): Promise<void> {
-    const postcodeRequired = !!this.voucher()?.registrationSettings?.postcodeRequired;
-    await this.modals.open(privacyInfo, {
-      slide: 2,
-      isGuardian: false,
-      isDependant: false,
-      postcodeRequired,
-    });
-  }
-
-  protected showMissing(): void {
-    if (this.theForm().invalid) void this.fields()?.showMissing();
   }
 
   protected readonly continue = new Task(async () => {

@@ -1,0 +1,51 @@
+import { Component, input, output, viewChild } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
+import type { OpenClub, RegistrationLabel } from '@common/wire/registration';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { PersonForm } from '../data/person-form';
+import { PersonFieldsComponent } from './person-fields.component';
+import { StepFrameComponent } from './step-frame.component';
+
+/** A step that asks for one person. What else it asks for stands inside, below the fields. */
+@Component({
+  selector: 'app-person-step',
+  imports: [ionic, PersonFieldsComponent, StepFrameComponent, TranslatePipe],
+  template: `
+    <app-step-frame [club]="club()" [heading]="heading()" (back)="back.emit()">
+      @if (intro(); as text) {
+        <p>{{ text }}</p>
+      }
+      <app-person-fields explains [form]="form()" [club]="club()" [labels]="labels()" />
+      <ng-content />
+      <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
+      <ion-footer>
+        <ion-toolbar (click)="showMissing()">
+          <ion-button expand="block" [disabled]="running()" (click)="done.emit()">{{
+            'clubRegPage3.continue' | translate
+          }}</ion-button>
+        </ion-toolbar>
+      </ion-footer>
+    </app-step-frame>
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+  `,
+})
+export class PersonStepComponent {
+  private readonly fields = viewChild(PersonFieldsComponent);
+
+  readonly club = input.required<OpenClub>();
+  readonly heading = input.required<string>();
+  readonly intro = input('');
+  readonly form = input.required<PersonForm>();
+  readonly labels = input.required<RegistrationLabel[]>();
+  readonly running = input(false);
+  readonly back = output();
+  readonly done = output();
+
+  protected showMissing(): void {
+    if (this.form().invalid) void this.fields()?.showMissing();
+  }
+}
