@@ -1,3 +1,4 @@
+import { RightsService } from '@app/session/data/rights.service';
 import { inject, Injectable, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -23,6 +24,7 @@ const BEFORE_PROMPT = 1000;
 @Injectable({ providedIn: 'root' })
 export class PollsService {
   private readonly actions = inject(UserActionService);
+  private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
   private readonly wss = inject(WebsocketService);
   private readonly cache = inject(SocketSubjectCacheService);
@@ -87,9 +89,8 @@ export class PollsService {
   async checkForPrompt(currentUser: CurrentUser): Promise<void> {
     if (this.alreadyCheckedPrompt) return;
     this.alreadyCheckedPrompt = true;
-    const { addressLabels, voucherAdministrator } = currentUser;
-    const managed = await firstKnown(this.labels.getTeamsIManage(addressLabels, true));
-    if (!managed.length && !voucherAdministrator) return;
+    const managed = await firstKnown(this.labels.getTeamsIManage(currentUser.addressLabels, true));
+    if (!managed.length && !this.rights().clubAdmin) return;
     if (await firstKnown(this.actions.hasAction(SEEN_POLL_PROMPT))) return;
     setTimeout(() => this.toShowPrompt.set(true), BEFORE_PROMPT);
   }

@@ -1,3 +1,4 @@
+import { RightsService } from '@app/session/data/rights.service';
 import { Component, DestroyRef, inject, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
@@ -26,7 +27,7 @@ const COUNTING = 5000;
         } @else {
           <strong>{{ pounds(rewardAmount()?.clubAmount ?? 0) }}</strong>
         }
-        @if (currentUser().voucherAdministrator && (rewardAmount()?.clubTarget ?? 0) > 0) {
+        @if (rights().clubAdmin && (rewardAmount()?.clubTarget ?? 0) > 0) {
           <span class="soft">{{ 'rewards.target' | translate }} £{{ rewardAmount()?.clubTarget }}</span>
         }
       </p>
@@ -81,6 +82,7 @@ const COUNTING = 5000;
   `,
 })
 export class FundsCardComponent {
+  protected readonly rights = inject(RightsService).rights;
   readonly rewardAmount = input<RewardAmount>();
   readonly rewardPercentage = input(0);
   readonly currentClub = input.required<ClubRecord>();

@@ -1,3 +1,4 @@
+import { RightsService } from '@app/session/data/rights.service';
 import { Component, computed, inject, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -37,6 +38,7 @@ import { type CommentAction, NewsfeedService } from '../data/newsfeed.service';
 })
 export class CommentActionsComponent {
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly rights = inject(RightsService).rights;
 
   readonly newsFeedPostId = input.required<number>();
   readonly comment = input.required<NewsfeedComment>();
@@ -48,11 +50,12 @@ export class CommentActionsComponent {
   /** Whoever complains hides the comment; only administrators show it again. */
   protected readonly actions = computed(() => {
     const { flaggedAdvertisement, flaggedInappropriate, creatorId } = this.comment();
-    const { voucherAdministrator: isAdministrator, userAccountId } = this.currentUser();
+    const { userAccountId } = this.currentUser();
+    const isAdministrator = this.rights().clubAdmin;
     const offered: Record<CommentAction, boolean> = {
-      unFlagCommentAdvertisement: !!flaggedAdvertisement && !!isAdministrator,
+      unFlagCommentAdvertisement: !!flaggedAdvertisement && isAdministrator,
       flagCommentAdvertisement: !flaggedAdvertisement,
-      unFlagCommentInappropriate: !!flaggedInappropriate && !!isAdministrator,
+      unFlagCommentInappropriate: !!flaggedInappropriate && isAdministrator,
       flagCommentInappropriate: !flaggedInappropriate,
       deleteComment: !!isAdministrator || userAccountId === creatorId,
     };

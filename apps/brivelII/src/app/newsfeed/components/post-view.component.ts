@@ -38,8 +38,8 @@ import { ReactionDirective } from './reaction.directive';
   host: { class: 'card', '(click)': 'tapped($event)' },
 })
 export class PostViewComponent {
-  private readonly rights = inject(RightsService).rights;
   private readonly newsfeedService = inject(NewsfeedService);
+  private readonly rights = inject(RightsService).rights;
 
   readonly post = input.required<NewsfeedPost>();
   readonly postItems = input.required<PostItem[]>();
@@ -69,8 +69,8 @@ export class PostViewComponent {
   }
 
   protected async options(): Promise<void> {
-    const { userAccountId, voucherAdministrator } = this.currentUser();
-    await this.newsfeedService.cardOptions(this.post(), userAccountId, !!voucherAdministrator);
+    const { userAccountId } = this.currentUser();
+    await this.newsfeedService.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
   }
 
   protected react(reaction: ReactionType | ''): void {

@@ -1,3 +1,4 @@
+import { RightsService } from '@app/session/data/rights.service';
 import { inject, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -74,6 +75,7 @@ interface Merge {
 /** The posts of the current club: what the device keeps, and how it learns of more. */
 export abstract class NewsfeedSync {
   protected readonly wss = inject(WebsocketService);
+  private readonly rights = inject(RightsService).rights;
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly user = inject(UserAccountService);
   protected readonly clubs = this.user.clubService;
@@ -424,7 +426,7 @@ export abstract class NewsfeedSync {
     const { club, socialHandles } = this.clubs.getCurrentClub();
     const instagram = socialHandles?.instagram;
     if (!instagram) return undefined;
-    if (!instagram.includes('http') || !this.user.getCurrentUser().voucherAdministrator) {
+    if (!instagram.includes('http') || !this.rights().clubAdmin) {
       return instagram.replace(/^@/, '');
     }
     const name = instagramName(instagram);

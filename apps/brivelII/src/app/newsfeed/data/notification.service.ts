@@ -1,3 +1,4 @@
+import { RightsService } from '@app/session/data/rights.service';
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -55,6 +56,7 @@ const VIEWED_KEPT = 300_000;
 @Injectable({ providedIn: 'root' })
 export class NotificationService {
   private readonly wss = inject(WebsocketService);
+  private readonly rights = inject(RightsService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly stored = inject(StoredNotificationsService);
   private readonly user = inject(UserAccountService);
@@ -193,7 +195,7 @@ export class NotificationService {
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
-    if (!this.user.getCurrentUser().voucherAdministrator || !this.isCurrent(club)) return;
+    if (!this.rights.rights().clubAdmin || !this.isCurrent(club)) return;
     if (!members.length) return this.stored.remove(UNALLOCATED);
     await this.merge([
       buildFakeNotification({
@@ -216,7 +218,7 @@ export class NotificationService {
     const club = this.clubs.getCurrentClub();
     await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
     const user = this.user.getCurrentUser();
-    if (!user.voucherAdministrator || !this.isCurrent(club)) return undefined;
+    if (!this.rights.rights().clubAdmin || !this.isCurrent(club)) return undefined;
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
     if (!this.isCurrent(club)) return undefined;
     const waiting = members.filter(
@@ -248,7 +250,7 @@ export class NotificationService {
   }
 
   private async checkMembers(): Promise<void> {
-    if (!this.user.getCurrentUser().voucherAdministrator) return;
+    if (!(await this.rights.may('clubAdmin'))) return;
     await this.checkForUnAllocated();
     await this.checkWaitingRoom();
   }
@@ -277,7 +279,7 @@ export class NotificationService {
 
   private followPushes(): void {
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
-      const isAdministrator = this.user.getCurrentUser().voucherAdministrator;
+      const isAdministrator = this.rights.rights().clubAdmin;
       if (userAccountId && isAdministrator) this.quietly(this.welcome(userAccountId, players));
     });
     this.wss

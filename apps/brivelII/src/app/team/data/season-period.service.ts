@@ -1,3 +1,4 @@
+import { RightsService } from '@app/session/data/rights.service';
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -21,6 +22,7 @@ const WEEKS = 6;
 @Injectable()
 export class SeasonPeriodService {
   private readonly account = inject(UserAccountService);
+  private readonly rights = inject(RightsService).rights;
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly labels = inject(ContactLabelService);
@@ -95,10 +97,11 @@ export class SeasonPeriodService {
   async chooseTeam(): Promise<ContactLabel | undefined> {
     const season = this.season();
     if (!season || !(season.archived > 0)) return undefined;
-    const { addressLabels, voucherAdministrator } = this.account.getCurrentUser();
+    const { addressLabels } = this.account.getCurrentUser();
+    const { clubAdmin } = this.rights();
     const labels = this.labels.getSeasonContactLabelsById(season.clubSeasonId);
     const managed = await firstKnown(
-      this.labels.getTeamsIManage(addressLabels, true, undefined, !!voucherAdministrator, labels),
+      this.labels.getTeamsIManage(addressLabels, true, undefined, clubAdmin, labels),
     );
     const live = managed.filter(isLive);
     const sections = live.filter(
@@ -106,7 +109,7 @@ export class SeasonPeriodService {
         !displayTeam && displayAddressBook && (parentContactLabelId < 1 || displaySubSection),
     );
     const teams = [
-      ...(voucherAdministrator ? sections.map((section) => ({ ...section, displayTeam: true })) : []),
+      ...(clubAdmin ? sections.map((section) => ({ ...section, displayTeam: true })) : []),
       ...live.filter(({ displayTeam }) => displayTeam),
     ];
     if (!teams.length) return undefined;
