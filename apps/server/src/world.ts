@@ -119,6 +119,8 @@ export class World {
   readonly unlisted = new Map<string, ClubRecord>();
   readonly teams = new Map<number, Team>();
   readonly outbox = new Outbox();
+  /** Who has come for the first time, and opened no club yet. */
+  private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
   /** Set by the server while it has connections. */
   deliver: (push: Delivery) => unknown = () => 0;
@@ -198,6 +200,7 @@ export class World {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
     const now = Date.now();
+    if (account.lastActive < 0) this.newcomers.add(userAccountId);
     if (now - account.lastActive > 86_400_000) account.edited = now;
     account.lastActive = now;
   }
@@ -334,15 +337,22 @@ export class World {
     return this.membership(club, userAccountId)?.entered ?? this.accounts.get(userAccountId);
   }
 
-  /** Somebody opened the club: it may know them, and the children for whom they answer in a club that knew them before. */
-  opened(club: string, userAccountId: number): void {
-    for (const member of this.members(club)) {
-      const answersFor = () =>
-        this.trustedBy(member.userAccountId).some(({ guardianIds }) => guardianIds.includes(userAccountId));
-      if (!member.entered || !(member.userAccountId === userAccountId || answersFor())) continue;
+  /**
+   * Somebody opened the club: it may know them, and the children for whom they answer in a club that knew them before.
+   * Answers with those whom it knows since then, and with who was never in the app before.
+   */
+  opened(club: string, userAccountId: number): Member[] {
+    const answersFor = (member: Member) =>
+      this.trustedBy(member.userAccountId).some(({ guardianIds }) => guardianIds.includes(userAccountId));
+    const known = this.members(club).filter(
+      (member) => member.entered && (member.userAccountId === userAccountId || answersFor(member)),
+    );
+    for (const member of known) {
       delete member.entered;
       member.edited = Date.now();
     }
+    const own = this.newcomers.delete(userAccountId) && this.membership(club, userAccountId);
+    return own && !known.includes(own) ? [...known, own] : known;
   }
 
   teamsOf(club: string): Team[] {

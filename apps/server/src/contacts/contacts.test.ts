@@ -173,6 +173,20 @@ it('lets inactive members back in by themselves or their parents, and tells the 
   expect(told[0]?.userIds).not.toContain(noor);
 });
 
+it('tells the administrators when somebody whom they invited is there', async () => {
+  const { ask, id, world } = setUp();
+  const told: Parameters<World['deliver']>[0][] = [];
+  world.deliver = (push) => told.push(push);
+  const invited = world.personNamed('Wren Ito');
+  invited.lastActive = -1;
+  world.seen(invited.userAccountId);
+  for (let start = 0; start < 2; start++) {
+    await ask('Wren Ito', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  }
+  const contact = { userAccountId: invited.userAccountId, lastActiveTimestamp: invited.lastActive };
+  expect(told).toMatchObject([{ method: 'activateUser', data: { contact }, userIds: [id(administrator)] }]);
+});
+
 it('tells answers and history only to those whom they concern', async () => {
   const { ask, id } = setUp();
   const sami = id('Sami Haddad');

@@ -44,7 +44,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
-    if (!session.pass) session.world.opened(session.club, session.userId);
+    const arrived = session.pass ? [] : session.world.opened(session.club, session.userId);
+    for (const member of arrived) tellAdministrators(session, member);
     const view = new View(session);
     const changed = view.contacts
       .all({ deleted: true })
@@ -179,12 +180,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const mayDo = session.speaksFor(targetUserAccountId) || session.administrator;
     insist(mayDo, 'You may not activate this member');
     change(session, member, { inactive: active ? -1 : Date.now() });
-    if (notifyAll) {
-      const administrators = world.members(club).filter(({ administrator }) => administrator);
-      const contact = new Contacts(world, club).contact(member);
-      const ids = administrators.map(({ userAccountId }) => userAccountId);
-      session.push('activateUser', { contact }, ids);
-    }
+    if (notifyAll) tellAdministrators(session, member);
     return {};
   }),
 
@@ -269,6 +265,15 @@ export function removeMember({ world, club }: Session, contact: Contact): Contac
   left.set(club, new Map(left.get(club)).set(contact.userAccountId, deletedContact));
   world.leave(club, contact.userAccountId);
   return deletedContact;
+}
+
+/** Who runs the club sees at once that somebody is there. */
+function tellAdministrators(session: Session, member: Member): void {
+  const { world, club } = session;
+  const administrators = world.members(club).filter(({ administrator }) => administrator);
+  const contact = new Contacts(world, club).contact(member);
+  const ids = administrators.map(({ userAccountId }) => userAccountId);
+  session.push('activateUser', { contact }, ids);
 }
 
 function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {
