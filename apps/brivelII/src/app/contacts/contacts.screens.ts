@@ -58,8 +58,10 @@ export const contactsFilter: Modal<{ filter: ContactsFilter }, ContactsFilter> =
   import('./pages/contacts-filter.page').then((m) => m.ContactsFilterPage);
 
 /** The ways to bring somebody into the club, or onto a team. Open it with `AddContactService`. */
-export const addMemberOptions: Modal<{ contactLabel: ContactLabel | undefined }, 'fromContacts'> = () =>
-  import('./pages/add-member-options.page').then((m) => m.AddMemberOptionsComponent);
+export const addMemberOptions: Modal<
+  { contactLabel: ContactLabel | undefined },
+  'fromContacts' | 'individual'
+> = () => import('./pages/add-member-options.page').then((m) => m.AddMemberOptionsComponent);
 
 /** Invites people by their phone numbers. Closes with the new members. */
 export const invitePhoneContacts: Modal<{ contactLabel: ContactLabel | undefined }, Contact[]> = () =>

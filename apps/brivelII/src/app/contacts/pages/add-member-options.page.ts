@@ -28,6 +28,13 @@ import { JoinLinkService } from '../data/join-link.service';
             <p>{{ 'addMember.inviteContactsText' | translate }}</p>
           </ion-label>
         </ion-item>
+        <ion-item button [detail]="false" (click)="individual()">
+          <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
+          <ion-label>
+            <h3>{{ 'addMember.individual' | translate }}</h3>
+            <p>{{ 'addMember.individualText' | translate }}</p>
+          </ion-label>
+        </ion-item>
         <ion-item button [detail]="false" (click)="copyLink()">
           <ion-icon slot="start" name="link-outline" aria-hidden="true" />
           <ion-label>
@@ -44,7 +51,7 @@ import { JoinLinkService } from '../data/join-link.service';
     }
   `,
 })
-export class AddMemberOptionsComponent extends ModalScreen<'fromContacts'> {
+export class AddMemberOptionsComponent extends ModalScreen<'fromContacts' | 'individual'> {
   private readonly links = inject(JoinLinkService);
 
   readonly contactLabel = input<ContactLabel>();
@@ -60,6 +67,10 @@ export class AddMemberOptionsComponent extends ModalScreen<'fromContacts'> {
 
   protected async fromContacts(): Promise<void> {
     await this.close('fromContacts');
+  }
+
+  protected async individual(): Promise<void> {
+    await this.close('individual');
   }
 
   protected async copyLink(): Promise<void> {
