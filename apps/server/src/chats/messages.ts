@@ -237,14 +237,14 @@ function postToEach(
   return { ...(sent[0] as SentMessage), ...record };
 }
 
-function mailCopies({ world, club, user }: Session, userIds: readonly number[], message = ''): void {
+function mailCopies({ world, club, clubRecord, user }: Session, userIds: readonly number[], message = ''): void {
   const text = message.replace(/<[^>]*>/g, '');
   for (const id of userIds) {
     // A child's mail goes to who answers for the child.
     const { guardianIds = [] } = world.membership(club, id) ?? {};
     for (const reader of guardianIds.length ? guardianIds : [id]) {
       const email = world.accounts.get(reader)?.email;
-      if (email) world.outbox.mail(email, `Message from ${user.firstName}`, text);
+      if (email) world.outbox.mail(email, `Message from ${user.firstName}`, text, clubRecord);
     }
   }
 }

@@ -41,7 +41,7 @@ export function tell(
     if (id === user.userAccountId) continue;
     const { email, mobiles = [] } = world.accounts.get(id) ?? {};
     const [mobile] = mobiles;
-    if (email) world.outbox.mail(email, event.title, letter);
+    if (email) world.outbox.mail(email, event.title, letter, clubRecord);
     else if (mobile) world.outbox.text(mobile.number, letter);
     const news = { ...aboutEvent(event), ...(dependants.length && { dependants }) };
     notificationsOf(world).add(id, club, name, [user.userAccountId], Date.now(), news);

@@ -26,7 +26,7 @@ export const messageHandlers: Pick<
     const emailedUserAccountIds = membersAmong(userAccountIds, session).filter((id) => {
       const email = accounts.get(id)?.email;
       if (!email) return false;
-      outbox.mail(email, subject, text);
+      outbox.mail(email, subject, text, session.clubRecord);
       keepLetter(session, { to: id, subject, text });
       return true;
     });

@@ -1,3 +1,5 @@
+import type { ClubRecord } from '@common/wire/session';
+
 /** What the real server would send by mail or as a text message. */
 export interface Letter {
   id: number;
@@ -7,14 +9,18 @@ export interface Letter {
   to: string;
   subject: string;
   text: string;
+  /** The picture at the foot of a club's mail, which invites to its lottery. */
+  banner?: string;
 }
 
 export class Outbox {
   readonly letters: Letter[] = [];
   private readonly readers = new Set<(letter: Letter) => void>();
 
-  mail(to: string, subject: string, text: string): void {
-    this.add({ by: 'mail', to, subject, text });
+  /** With a club it comes from there, and carries what the club puts at the foot of its mails. */
+  mail(to: string, subject: string, text: string, club?: Pick<ClubRecord, 'partnerData'>): void {
+    const { emailFooterLive, footerImageUrl } = club?.partnerData?.brivelLottery ?? {};
+    this.add({ by: 'mail', to, subject, text, ...(emailFooterLive && { banner: footerImageUrl }) });
   }
 
   text(to: string, text: string): void {

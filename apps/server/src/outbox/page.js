@@ -17,7 +17,7 @@ for (;;) {
   }
 }
 
-function card({ to, by, sent, subject, text }) {
+function card({ to, by, sent, subject, text, banner }) {
   const head = element(
     'p',
     'to',
@@ -30,6 +30,7 @@ function card({ to, by, sent, subject, text }) {
     head,
     subject && element('h2', '', subject),
     element('p', 'text', ...linked(text)),
+    banner && Object.assign(new Image(), { src: banner, alt: 'The club’s lottery' }),
   );
 }
 
