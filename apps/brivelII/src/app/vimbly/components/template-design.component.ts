@@ -58,15 +58,21 @@ const STILL = 7.5;
     @if (hasWebColours()) {
       <ion-segment [value]="choice().palette" (ionChange)="set({ palette: $any($event.detail.value) })">
         <ion-segment-button value="app"><ion-label>App</ion-label></ion-segment-button>
-        <ion-segment-button value="website"><ion-label>Website</ion-label></ion-segment-button>
+        <ion-segment-button value="website"
+          ><ion-label>{{ 'Vimbly.first.website' | translate }}</ion-label></ion-segment-button
+        >
       </ion-segment>
     }
     <p class="soft">
       <b>{{ 'Vimbly.first.quality' | translate }}</b> {{ 'Vimbly.first.qualityExplained' | translate }}
     </p>
     <ion-segment [value]="choice().quality" (ionChange)="set({ quality: $any(+$event.detail.value!) })">
-      <ion-segment-button [value]="480"><ion-label>Low / 480</ion-label></ion-segment-button>
-      <ion-segment-button [value]="1080"><ion-label>High / 1080</ion-label></ion-segment-button>
+      <ion-segment-button [value]="480"
+        ><ion-label>{{ 'Vimbly.first.low' | translate }}</ion-label></ion-segment-button
+      >
+      <ion-segment-button [value]="1080"
+        ><ion-label>{{ 'Vimbly.first.high' | translate }}</ion-label></ion-segment-button
+      >
     </ion-segment>
     <ion-button expand="block" [disabled]="generate.running()" (click)="generate.run()">
       {{ 'Vimbly.builder.components.generateGraphic' | translate }}

@@ -1,3 +1,4 @@
+import { allSports } from '@app/sign-up/data/new-club';
 import { templateId, type Theme } from '@common/posts/templates';
 import type { VimblyFormat, VimblyPost, VimblyPostType, VimblySection } from '@common/wire/vimbly';
 
@@ -42,6 +43,10 @@ export const unsaved = (
   ...{ thumbnailFileName: null, generatedClubMediaId: -1, socialHandles: {}, joinGallery: false },
   ...{ resourceTags: [], modified: -1, created: -1 },
 });
+
+/** The dictionary's key for what a club plays. */
+export const sportOf = (sportCodeId: number): string =>
+  `signUp.sports.${allSports.find((sport) => sport.sportCodeId === sportCodeId)?.name ?? 'other'}`;
 
 /** "13th", where that is the custom. */
 export function ordinal(day: number): string {

@@ -7,8 +7,8 @@ import {
 } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,7 +18,14 @@ import type { VimblyFixture } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FixtureLineComponent } from '../components/fixture-line.component';
 import { TemplateDesignComponent } from '../components/template-design.component';
-import { type DesignColours, firstChoice, ordinal, themesOf, unsaved } from '../data/first-templates';
+import {
+  type DesignColours,
+  firstChoice,
+  ordinal,
+  sportOf,
+  themesOf,
+  unsaved,
+} from '../data/first-templates';
 import { entriesOf, fixtureRow, ROOM } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
@@ -46,9 +53,9 @@ const backedUpFields = ['sectionHeading', 'dateSuffix', 'headline', 'headlineRes
 })
 export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
   private readonly fixturesService = inject(GraphicFixturesService);
   private readonly renderer = inject(RenderModificationsService);
-  private readonly utils = inject(GeneralUtilsService);
   private readonly vimbly = inject(VimblyService);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -72,10 +79,12 @@ export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
   protected readonly room = ROOM.Post;
 
   protected readonly local = signal({
-    ...{ sectionHeading: '', sportName: '', headline: 'This week', headlineResult: 'Results' },
-    dateSuffix: true,
+    ...{ sectionHeading: '', sportName: '', dateSuffix: true },
+    headline: this.language.text('Vimbly.first.headlines.fixtures'),
+    headlineResult: this.language.text('Vimbly.first.headlines.results'),
   });
   protected readonly choice = signal(firstChoice);
+  protected readonly hasOrdinals = this.language.current() === 'en';
   protected readonly detailsOpen = signal(false);
 
   protected readonly isResults = computed(() => this.templateType() === 'results');
@@ -154,7 +163,7 @@ export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
 
   protected async doneFixtures(): Promise<void> {
     const { title, sportCodeId, dravoVoucherId } = this.currentClub();
-    const sportName = this.utils.getSportNameFromSportCodeId(sportCodeId).toUpperCase();
+    const sportName = this.language.text(sportOf(sportCodeId)).toUpperCase();
     const kept = await this.vimbly.getBackedUpFields(dravoVoucherId);
     this.local.update((local) => ({
       ...local,
@@ -181,6 +190,6 @@ export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
     const [name, number, month] = ['ccc', 'd', 'LLL'].map((part) =>
       this.dates.toFormat(date.toMillis(), part),
     );
-    return `${name} ${this.local().dateSuffix ? ordinal(Number(number)) : number} ${month}`;
+    return `${name} ${this.local().dateSuffix && this.hasOrdinals ? ordinal(Number(number)) : number} ${month}`;
   }
 }

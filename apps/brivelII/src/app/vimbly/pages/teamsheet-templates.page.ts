@@ -8,8 +8,8 @@ import {
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -21,7 +21,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { NameFormatComponent } from '../components/name-format.component';
 import { TemplateDesignComponent } from '../components/template-design.component';
 import { EventModificationsService } from '../data/event-modifications.service';
-import { type DesignColours, firstChoice, ordinal, themesOf, unsaved } from '../data/first-templates';
+import {
+  type DesignColours,
+  firstChoice,
+  ordinal,
+  sportOf,
+  themesOf,
+  unsaved,
+} from '../data/first-templates';
 import { RenderModificationsService } from '../data/render-modifications.service';
 import { clubColours } from '../data/vimbly-builder.service';
 import { type SharingInfo, VimblyService } from '../data/vimbly.service';
@@ -54,11 +61,11 @@ type Field = 'clubName' | 'teamName' | 'opposition' | 'location' | 'matchTime' |
 })
 export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements OnInit {
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
   private readonly events = inject(EventFixtureService);
   private readonly matches = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
   private readonly renderer = inject(RenderModificationsService);
-  private readonly utils = inject(GeneralUtilsService);
   private readonly vimbly = inject(VimblyService);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -87,7 +94,9 @@ export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements O
   });
   protected readonly localEvent = signal({
     ...{ clubName: '', teamName: '', opposition: '', location: ' ', matchTime: ' ', sportName: '' },
-    ...{ headline: 'Team Selection', headlineResult: 'Full Time', dateSuffix: true },
+    headline: this.language.text('Vimbly.first.headlines.teamsheet'),
+    headlineResult: this.language.text('Vimbly.first.headlines.result'),
+    dateSuffix: true,
   });
   protected readonly choice = signal(firstChoice);
   protected readonly names = signal<VimblyNameSettings>({
@@ -95,6 +104,7 @@ export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements O
   });
   protected readonly shirtNumbers = signal<'shirtNo' | 'position' | 'blank'>('shirtNo');
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
+  protected readonly hasOrdinals = this.language.current() === 'en';
   protected readonly detailsOpen = signal(false);
   protected readonly sharingInfo = signal<SharingInfo | undefined>(undefined);
 
@@ -125,7 +135,7 @@ export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements O
       'clubName.text': local.clubName,
       'sportName.text': local.sportName,
       'matchTime.text': local.matchTime.trim(),
-      'date.text': `${name} ${local.dateSuffix ? ordinal(Number(day)) : day} ${month}`,
+      'date.text': `${name} ${local.dateSuffix && this.hasOrdinals ? ordinal(Number(day)) : day} ${month}`,
     };
   });
 
@@ -139,7 +149,7 @@ export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements O
       ...{ clubName: title, teamName, opposition: event.opponent },
       location: venueName ? (isShort ? `${venueName}, ${event.matchLocation}` : `${venueName} `) : ' ',
       matchTime: event.matchTime > -1 ? this.dates.toFormat(event.matchTime, 'HH:mm') : ' ',
-      sportName: this.utils.getSportNameFromSportCodeId(sportCodeId).toUpperCase(),
+      sportName: this.language.text(sportOf(sportCodeId)).toUpperCase(),
     };
     this.own.set(own);
     this.localEvent.update((local) => ({ ...local, ...own }));
