@@ -6,11 +6,15 @@ import { ColorPickerComponent } from '@app/shared/components/color-picker.compon
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { toHex } from '@common/colours';
+import { templateId } from '@common/posts/templates';
+import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { themes } from '../data/first-templates';
 import { VimblySectionScreen } from '../data/sections';
 import { clubColours } from '../data/vimbly-builder.service';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { SectionFrameComponent } from './section-frame.component';
+import { StillPosterComponent } from './still-poster.component';
 
 type Colour = 'primary' | 'primaryContrast' | 'secondary' | 'secondaryContrast';
 
@@ -23,7 +27,14 @@ const swatches = [
 /** The two colours that a post wears, and what is written on them. */
 @Component({
   selector: 'app-vimbly-branding',
-  imports: [ionic, ColorPickerComponent, FormsModule, SectionFrameComponent, TranslatePipe],
+  imports: [
+    ionic,
+    ColorPickerComponent,
+    FormsModule,
+    SectionFrameComponent,
+    StillPosterComponent,
+    TranslatePipe,
+  ],
   templateUrl: './vimbly-branding.component.html',
   styleUrls: ['./sections.css', './vimbly-branding.component.css'],
 })
@@ -56,8 +67,24 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     { label: 'secondary', colour: this.colours().secondary },
   ]);
 
+  /** The post in each of the looks that there are for its kind. */
+  protected readonly designs = computed(() => {
+    const { type } = this.post();
+    const ids = themes.map((theme) => ({
+      postTemplateId: templateId(type, 'Post', theme),
+      reelTemplateId: templateId(type, 'Reel', theme),
+    }));
+    return ids
+      .filter(({ postTemplateId }) => postTemplateId)
+      .map((design) => ({ ...design, post: { ...this.post(), ...design } }));
+  });
+
   constructor() {
     super();
+  }
+
+  protected wear({ postTemplateId, reelTemplateId }: Pick<VimblyPost, 'postTemplateId' | 'reelTemplateId'>) {
+    this.update({}, { postTemplateId, reelTemplateId });
   }
 
   protected paint(colour: string): void {

@@ -25,7 +25,7 @@ export interface DesignColours {
   secondary: string;
 }
 
-const themes: Theme[] = ['shirt', 'chant', 'stickers'];
+export const themes: readonly Theme[] = ['shirt', 'chant', 'stickers'];
 
 /** Three looks of one kind, by their ids. */
 export const themesOf = (type: VimblyPostType, format: 'Post' | 'Reel'): string[] =>

@@ -5,11 +5,13 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProfileMenuButtonComponent } from '@app/shared/components/profile-menu-button.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
+import type { ViewDidEnter, ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyHomeComponent } from '../components/vimbly-home.component';
 import { VimblyLeftPanelComponent } from '../components/vimbly-left.component';
+
+const DESKTOP = 899;
 
 /** Where people begin a post, and find those that they have begun. */
 @Component({
@@ -40,17 +42,23 @@ import { VimblyLeftPanelComponent } from '../components/vimbly-left.component';
   `,
   styleUrl: './vimbly.page.css',
 })
-export class VimblyPage implements ViewDidEnter, ViewWillLeave {
+export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   private readonly navigation = inject(NavController);
   private readonly statusBar = inject(StatusBarService);
 
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+
+  /** On a wide window it has a head of its own, which leads back. */
+  ionViewWillEnter(): void {
+    document.documentElement.classList.toggle('noTopBar', innerWidth > DESKTOP);
+  }
 
   async ionViewDidEnter(): Promise<void> {
     await this.statusBar.setLight();
   }
 
   async ionViewWillLeave(): Promise<void> {
+    document.documentElement.classList.remove('noTopBar');
     await this.statusBar.setBrandContrast();
   }
 
