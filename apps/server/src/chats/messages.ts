@@ -237,7 +237,11 @@ function postToEach(
   return { ...(sent[0] as SentMessage), ...record };
 }
 
-function mailCopies({ world, club, clubRecord, user }: Session, userIds: readonly number[], message = ''): void {
+function mailCopies(
+  { world, club, clubRecord, user }: Session,
+  userIds: readonly number[],
+  message = '',
+): void {
   const text = message.replace(/<[^>]*>/g, '');
   for (const id of userIds) {
     // A child's mail goes to who answers for the child.

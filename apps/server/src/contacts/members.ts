@@ -175,7 +175,6 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   /** Who was away brings themselves back, without the right to change it otherwise. */
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
-    const { world, club } = session;
     const { member } = target(session, targetUserAccountId);
     const mayDo = session.speaksFor(targetUserAccountId) || session.administrator;
     insist(mayDo, 'You may not activate this member');

@@ -13,6 +13,9 @@ export class FilmFrames {
   private decoder?: InstanceType<Codecs['VideoDecoder']>;
   private packets?: AsyncGenerator<EncodedPacket, void, unknown>;
   private ready: Frame[] = [];
+  /** What shines through a film without its background comes as a second film, whose light parts are solid. */
+  private masks?: InstanceType<Codecs['VideoDecoder']>;
+  private readonly masked = new Map<number, Frame>();
   private shown?: { time: number; picture: string };
   private fault?: Error;
 
@@ -40,32 +43,42 @@ export class FilmFrames {
     for (;;) {
       const [next] = this.ready;
       if (next && (!latest || next.timestamp <= time * second)) {
-        latest?.close();
+        if (latest) this.drop(latest);
         latest = this.ready.shift();
       } else if (next || !(await this.read())) break;
     }
     if (latest) {
-      const picture = await embedded(latest);
+      const picture = await embedded(latest, this.masked.get(latest.timestamp));
       this.shown = { time, picture };
-      latest.close();
+      this.drop(latest);
     }
     return this.shown?.picture ?? '';
   }
 
   close(): void {
-    for (const frame of this.ready) frame.close();
+    for (const frame of [...this.ready, ...this.masked.values()]) frame.close();
     this.ready = [];
-    if (this.decoder?.state === 'configured') this.decoder.close();
+    this.masked.clear();
+    for (const decoder of [this.decoder, this.masks]) if (decoder?.state === 'configured') decoder.close();
+    this.masks = undefined;
+  }
+
+  private drop(frame: Frame): void {
+    this.masked.get(frame.timestamp)?.close();
+    this.masked.delete(frame.timestamp);
+    frame.close();
+  }
+
+  private decode(output: (frame: Frame) => void) {
+    const decoder = new this.codecs.VideoDecoder({ output, error: (error) => (this.fault = error) });
+    decoder.configure(this.config as never);
+    return decoder;
   }
 
   private async start(time: number): Promise<void> {
     this.close();
     this.shown = undefined;
-    this.decoder = new this.codecs.VideoDecoder({
-      output: (frame) => this.ready.push(frame),
-      error: (error) => (this.fault = error),
-    });
-    this.decoder.configure(this.config as never);
+    this.decoder = this.decode((frame) => this.ready.push(frame));
     this.packets = this.sink.packets((await this.sink.getKeyPacket(time)) ?? undefined);
   }
 
@@ -76,16 +89,23 @@ export class FilmFrames {
     for (let count = 0; count < AHEAD; count++) {
       const { value, done } = await packets.next();
       if (done) {
-        await decoder.flush();
+        await Promise.all([decoder.flush(), this.masks?.flush()]);
         this.packets = ended();
         return this.ready.length > 0;
       }
       if (!value) break;
       const { type, data, microsecondTimestamp: timestamp, microsecondDuration: duration } = value;
-      decoder.decode(new this.codecs.EncodedVideoChunk({ type, data, timestamp, duration }));
+      const chunk = (data: Uint8Array) =>
+        new this.codecs.EncodedVideoChunk({ type, data, timestamp, duration });
+      decoder.decode(chunk(data));
+      const { alpha } = value.sideData;
+      if (!alpha) continue;
+      this.masks ??= this.decode((frame) => this.masked.set(frame.timestamp, frame));
+      this.masks.decode(chunk(alpha));
     }
     // It answers in its own time.
-    while (decoder.decodeQueueSize && !this.fault) await new Promise((later) => setTimeout(later, 1));
+    while ((decoder.decodeQueueSize || this.masks?.decodeQueueSize) && !this.fault)
+      await new Promise((later) => setTimeout(later, 1));
     if (this.fault) throw this.fault;
     return true;
   }
@@ -93,12 +113,23 @@ export class FilmFrames {
 
 async function* ended(): AsyncGenerator<EncodedPacket, void, unknown> {}
 
-async function embedded(frame: Frame): Promise<string> {
+async function embedded(frame: Frame, mask?: Frame): Promise<string> {
   const pixels = new Uint8Array(frame.allocationSize({ format: 'RGBA' }));
   await frame.copyTo(pixels, { format: 'RGBA' });
   const { width = 0, height = 0 } = frame.visibleRect ?? {};
-  const picture = sharp(pixels, { raw: { width, height, channels: 4 } })
-    .resize(1080, 1080, { fit: 'inside', withoutEnlargement: true })
-    .jpeg({ quality: 88 });
-  return `data:image/jpeg;base64,${(await picture.toBuffer()).toString('base64')}`;
+  if (mask) {
+    const planes = new Uint8Array(mask.allocationSize());
+    const [{ offset, stride } = { offset: 0, stride: width }] = await mask.copyTo(planes);
+    for (let pixel = 0; pixel < width * height; pixel++) {
+      pixels[pixel * 4 + 3] = planes[offset + Math.floor(pixel / width) * stride + (pixel % width)] ?? 255;
+    }
+  }
+  const picture = sharp(pixels, { raw: { width, height, channels: 4 } }).resize(1080, 1080, {
+    fit: 'inside',
+    withoutEnlargement: true,
+  });
+  const [type, data] = mask
+    ? ['png', await picture.png({ compressionLevel: 1 }).toBuffer()]
+    : ['jpeg', await picture.jpeg({ quality: 88 }).toBuffer()];
+  return `data:image/${type};base64,${data.toString('base64')}`;
 }

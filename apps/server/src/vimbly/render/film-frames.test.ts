@@ -1,0 +1,20 @@
+import sharp from 'sharp';
+import { expect, it } from 'vitest';
+import { FilmFrames } from './film-frames';
+
+/** A red stripe on the right, and nothing on the left. */
+const stripe =
+  'GkXfo59ChoEBQveBAULygQRC84EIQoKEd2VibUKHgQRChYECGFOAZwQAAAACCBFNm3S2TbuPU6uEFUmpZlOshQAAAAA7TbuPU6uEFlSua1OshQAAAACHTbuPU6uEHFO7a1OshQAAAAHzFUmpZscq17GDD0JARImIQFQAAAAAAABEYYgLYHpqUCKkwE2Akk1lZGlhYnVubnkgdjEuNjYuNldBkk1lZGlhYnVubnkgdjEuNjYuNhZUrmvXrtXXgQFzxYEBg4EBnIEAVe6BASK1nIN1bmSGhVZfVlA5Y6KMAQEAAgEKAwEIBAEBI+ODhAJiWgDgnbCBILqBIFPAgQFVsJBVsYEBVbqBDVW7gQFVuYECH0O2dQQAAAABBueBAKBAyqHagQAAAIJJg0JQAfAB9gY4JBwYOgAAIEAAZIv//+3RgPmOqREhPvy9WwukaLs09fJJnVnYs85a1Dx7LwJphxKp//eBj////eC/////7gIH0A//+yB////lbQAAdaHopubugQGl4YJJg0JQAfAB9gY4JBwYOgAAIEAAZIv//+3RgPmOqREhPvy9WwukaLs09fJJnVnYs85a1Dx7LwJphxPg//4oUYd9HuCCtO39+4u5XothT7CgupHMqTck7bO+Eui2heZ7uwCbgSigtKGTgQAoAIYAQJKcKEggAANwAABDQPuB2HWhlqaU7oEBpY+GAECSnChIIAADcAAAQ0CbgSgcU7trkLuOs4EAt4n3gQHxgePwgQM=';
+
+it('lets shine through what a film without its background leaves out', async () => {
+  const film = await FilmFrames.open(Buffer.from(stripe, 'base64'));
+  const [, picture = ''] = (await film.at(0)).split(',');
+  film.close();
+  const { data, info } = await sharp(Buffer.from(picture, 'base64'))
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const pixel = (x: number) => [...data.subarray((16 * info.width + x) * 4, (16 * info.width + x) * 4 + 4)];
+  expect(pixel(4)[3]).toBeLessThan(20);
+  expect(pixel(26)[0]).toBeGreaterThan(200);
+  expect(pixel(26)[3]).toBeGreaterThan(235);
+});
