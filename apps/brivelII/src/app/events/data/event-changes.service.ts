@@ -4,7 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCancelled, isLiveEvent } from '@common/events';
+import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -153,7 +153,11 @@ export class EventChangesService {
     const { eventType, eventFixtureId } = event;
     const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
     if (!others) return false;
-    const question = this.language.text('events.editEvent.deleteText', { count: others.length + 1 });
+    const isExpected = !isCancelled(event) && startOf(event) > Date.now();
+    const question = [
+      this.language.text('events.editEvent.deleteText', { count: others.length + 1 }),
+      ...(isExpected ? [this.language.text('events.editEvent.deleteSilent')] : []),
+    ].join(' ');
     const action = `events.editEvent.delete${eventType}`;
     if (!(await this.alerts.confirm(action, question, 'events.editEvent.deleteNow'))) return false;
     if (others.length) return this.deleteAll([...others, event]);
