@@ -1,5 +1,7 @@
 import { TestBed } from '@angular/core/testing';
+import { FamilyDuesService } from '@app/payments/invoices/data/family-dues.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { RegistrationSaveResult } from '@common/wire/registration';
@@ -36,4 +38,38 @@ it.each([
   expect(done).toEqual(steps);
   // Neither home nor a second save takes it for a registration on its way.
   expect([account.justRegistered, register.getRegObj()]).toEqual([undefined, undefined]);
+});
+
+it.each([
+  { owes: true, waitingRoom: true, way: ['/payments', '/club/waiting'] },
+  { owes: true, waitingRoom: false, way: ['/payments'] },
+  { owes: false, waitingRoom: true, way: ['/club/waiting'] },
+])('leads on from the questions: $owes, $waitingRoom', async ({ owes, waitingRoom, way }) => {
+  const been: string[] = [];
+  const user = {
+    userAccountId: 1,
+    addressBookId: 7,
+    dependants: { 7: { 2: { userAccountId: 2 } } },
+    mobiles: [],
+  };
+  const has = vi.fn(async () => owes);
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: FamilyDuesService, useValue: { has } },
+      { provide: LanguageService, useValue: {} },
+      { provide: LoaderService, useValue: {} },
+      { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
+      { provide: PlatformService, useValue: { isNative: false } },
+      {
+        provide: UserAccountService,
+        useValue: { waitingIsLive: true, getCurrentUser: () => user, setCurrentClubByCode: async () => true },
+      },
+    ],
+  });
+  const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
+  await TestBed.inject(AfterRegistrationService).afterQuestions(club);
+  // Once they have paid, or put it off.
+  await TestBed.inject(ClubRegisterService).afterPaying?.();
+  expect(been).toEqual(way);
+  expect(has).toHaveBeenCalledWith([1, 2]);
 });

@@ -1,14 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubInvoicesService } from './club-invoices.service';
 import { MembershipsNeededService } from './memberships-needed.service';
+import { PaymentUtilsService } from './payment-utils.service';
 
 /** Whether people have anything to settle with their club. */
 @Injectable({ providedIn: 'root' })
 export class FamilyDuesService {
   private readonly book = inject(AddressBookService);
-  private readonly invoices = inject(ClubInvoicesService);
   private readonly memberships = inject(MembershipsNeededService);
+  private readonly payments = inject(PaymentUtilsService);
 
   /** Something to pay, or a membership that they need. False, too, when that can't be found out. */
   async has(userAccountIds: number[]): Promise<boolean> {
@@ -19,9 +19,10 @@ export class FamilyDuesService {
     );
     const family = people.filter((person) => !!person);
     const [due, needed] = await Promise.all([
-      this.invoices.getPaymentsDue(userAccountIds),
+      this.payments.getPaymentsDue(userAccountIds),
       this.memberships.of(family),
     ]);
-    return !!(due && due.length) || !!(needed && needed.people.length);
+    // What is on its way is nobody's to pay.
+    return !!(due && due.paymentsDueCountNotPending) || !!(needed && needed.people.length);
   }
 }
