@@ -24,7 +24,9 @@ class Notifications {
     this.byPerson.set(userId, list);
     for (const { club } of this.world.clubsOf(userId)) {
       const member = this.world.membership(club, userId);
-      if (!member || member.waiting || !this.world.isDemo(club)) continue;
+      // Where nothing is set up yet, nothing has happened.
+      const hasPast = this.world.isDemo(club) && this.world.teamsOf(club).length > 0;
+      if (!member || member.waiting || !hasPast) continue;
       for (const { name, by, when, ...news } of new Reporter(this.world, member).news()) {
         this.add(userId, club, name, by ?? [], when, news);
       }
@@ -145,7 +147,7 @@ class Reporter {
     }
     if (member.treasurer || member.administrator) {
       yield { contentType: 'AutoPayStatement', name: 'created', when: at(-4, 7, 0) };
-      const details = JSON.stringify({ description: 'The bank confirmed a new direct debit' });
+      const details = JSON.stringify({ description: 'notifications.debitConfirmed' });
       yield {
         contentType: 'GoCardlessMandate',
         goCardlessMandate: { details },

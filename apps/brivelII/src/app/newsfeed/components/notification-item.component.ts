@@ -157,10 +157,15 @@ export class NotificationItemComponent {
       matchTime > 0
         ? this.language.text('notifications.eventAt', { time: this.dates.toFormat(matchTime, 'H:mm') })
         : '';
-    const day = this.suffix.transform(this.dates.toFormat(startDate, 'd'));
+    const number = this.dates.toFormat(startDate, 'd');
+    const day = this.suffix.transform(number);
     return (
       time +
-      this.language.text('notifications.eventOn', { month: this.dates.toFormat(startDate, 'MMM'), day })
+      this.language.text('notifications.eventOn', {
+        month: this.dates.toFormat(startDate, 'MMM'),
+        day,
+        number,
+      })
     );
   }
 }

@@ -43,7 +43,8 @@ import { keyContacts } from '../data/team-people';
       <h2 class="head">{{ 'teamPage.teamEmail' | translate }}</h2>
       <ion-list>
         <ion-item button [detail]="false" (click)="emailTeam()">
-          <ion-label class="address">{{ address() }}</ion-label>
+          @let parts = address()?.split('@');
+          <ion-label class="address">{{ parts?.[0] }}<wbr />&#64;{{ parts?.[1] }}</ion-label>
           <ion-icon
             slot="end"
             name="copy-outline"
