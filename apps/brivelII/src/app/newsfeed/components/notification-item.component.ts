@@ -158,7 +158,7 @@ export class NotificationItemComponent {
         ? this.language.text('notifications.eventAt', { time: this.dates.toFormat(matchTime, 'H:mm') })
         : '';
     const number = this.dates.toFormat(startDate, 'd');
-    const day = this.suffix.transform(number);
+    const day = this.language.current() === 'es' ? number : this.suffix.transform(number);
     return (
       time +
       this.language.text('notifications.eventOn', {
