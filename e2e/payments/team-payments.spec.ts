@@ -1,0 +1,20 @@
+import { expect, test } from '../journey';
+
+test('a coach sees who of the team is a member, and what a match has brought in', async ({ pageOf, server }, {
+  project,
+}) => {
+  const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters');
+  const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
+  // The same links fit both widths.
+  await page.goto(`/app/teamPayments/memberships/${team?.teamId}`);
+  await expect(page.getByRole('heading', { name: /^Have a membership/ })).toBeVisible();
+  await page.goto(`/app/teamPayments/md/matchFee/${team?.teamId}`);
+  const list = page.locator('app-team-payments-event-list');
+  await list
+    .getByRole('button', { name: /Kings Ferry/ })
+    .first()
+    .click();
+  const review = page.locator('app-event-payments-review');
+  await expect(review.getByText('Collected', { exact: true }).first()).toBeVisible();
+  await expect(list.filter({ visible: true })).toHaveCount(project.name === 'wide' ? 1 : 0);
+});
