@@ -11,7 +11,7 @@ let others: Promise<void> | undefined;
 /** Brings the drawings that home doesn't show. */
 export function loadAllIcons(): Promise<void> {
   others ??= import('./all-icons').then(
-    ({ drawings }) => addIcons(drawings),
+    (drawings) => addIcons({ ...drawings }),
     async () => {
       await new Promise((later) => setTimeout(later, AGAIN));
       others = undefined;
