@@ -1,7 +1,7 @@
 import { addIcons } from 'ionicons';
 import * as homeIcons from './home-icons';
 
-type Icon = HTMLElement & { name?: string; src?: string; loadIcon(): void };
+type Icon = HTMLElement & { name?: string; icon?: unknown; src?: string; loadIcon(): void };
 
 /** Without a connection it is tried again after so long. */
 const AGAIN = 5000;
@@ -27,7 +27,10 @@ void customElements.whenDefined('ion-icon').then((icon) => {
   const { loadIcon } = icon.prototype as Icon;
   icon.prototype.loadIcon = function (this: Icon) {
     const { map } = (window as unknown as { Ionicons: { map: Map<string, string> } }).Ionicons;
-    if (!this.name || this.src || map.has(this.name)) loadIcon.call(this);
+    // Ionic's own elements give a name as the icon, where others have the drawing.
+    const { name = this.icon, src } = this;
+    const isNamed = !src && typeof name === 'string' && /^[\w-]+$/.test(name);
+    if (!isNamed || map.has(name)) loadIcon.call(this);
     else void loadAllIcons().then(() => loadIcon.call(this));
   };
 });
