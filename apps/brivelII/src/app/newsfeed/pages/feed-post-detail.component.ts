@@ -3,11 +3,13 @@ import {
   afterNextRender,
   Component,
   computed,
+  effect,
   ElementRef,
   inject,
   input,
   signal,
   viewChild,
+  viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -26,6 +28,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { CommentListComponent } from '../components/comment-list.component';
+import { GalleryOverlayComponent } from '../components/gallery-overlay.component';
 import { NewsfeedPostItemComponent } from '../components/newsfeed-post-item.component';
 import { PostCaptionComponent } from '../components/post-caption.component';
 import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
@@ -59,6 +62,7 @@ type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
     ionic,
     CommentInputBoxComponent,
     CommentListComponent,
+    GalleryOverlayComponent,
     NewsfeedPostItemComponent,
     NgTemplateOutlet,
     PostCaptionComponent,
@@ -122,6 +126,8 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     return hasMedia ? 'media' : 'post';
   });
   protected readonly count = computed(() => countComments(this.post().comments, this.rights().clubAdmin));
+  private readonly items = viewChildren(NewsfeedPostItemComponent, { read: ElementRef<HTMLElement> });
+  protected readonly selectedIndex = signal(0);
   protected readonly showsReactions = signal(false);
   protected readonly reactions = computed(() => {
     this.members();
@@ -213,6 +219,11 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     this.taggedUserList.set(tagged);
   }
 
+  protected setSelectedIndex(index: number): void {
+    this.selectedIndex.set(index);
+    this.items()[index]?.nativeElement.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  }
+
   protected namesOf(people: readonly Contact[]): string {
     return people.map(fullName).join(', ');
   }
@@ -256,6 +267,19 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     super();
     afterNextRender(() => {
       if (this.commentsFocused()) this.box()?.focus();
+    });
+    effect((onCleanup) => {
+      const shown = this.items().map(({ nativeElement }) => nativeElement as Element);
+      if (shown.length < 2) return;
+      const sight = new IntersectionObserver(
+        (entries) => {
+          const seen = entries.find(({ isIntersecting }) => isIntersecting);
+          if (seen) this.selectedIndex.set(shown.indexOf(seen.target));
+        },
+        { threshold: 0.7 },
+      );
+      for (const element of shown) sight.observe(element);
+      onCleanup(() => sight.disconnect());
     });
   }
 
