@@ -43,3 +43,27 @@ it('tells every member who looks after safeguarding, and not what they may do', 
   const officer = contacts.find((contact) => contact.userAccountId === userAccountId);
   expect(officer?.address.clubAccesses).toEqual(post);
 });
+
+it('shows a discussion to who takes part, and to administrators only while there is a complaint', async () => {
+  const { world, ask } = setUp();
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const reads = async (name: string) => {
+    const { newsfeedPosts = [] } = await ask(name, 'syncNewsfeed', { syncTimestamp: -1 });
+    return newsfeedPosts.flatMap(({ discussions = [] }) => discussions).length;
+  };
+  const { newsfeedPosts = [] } = await ask('Noor Haddad', 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId } = newsfeedPosts[0]!;
+  const about = { newsfeedPostId, postItemId: -1, commentId: -1 };
+  const tagged = { comment: 'Just us', taggedUserAccountIds: [id('Sami Haddad'), id('Wren Ito')] };
+  const { comment, discussion } = await ask('Noor Haddad', 'postComment', { ...about, ...tagged });
+  expect(newsfeedPosts[0]?.comments).not.toContainEqual(comment);
+  expect([await reads('Wren Ito'), await reads('Bo Li'), await reads(administrator)]).toEqual([1, 0, 0]);
+
+  const { discussionId } = discussion!;
+  const answer = { ...about, comment: 'Me too', discussionId };
+  await expect(ask('Bo Li', 'postComment', answer)).rejects.toThrow('not in this discussion');
+  const complaint = { newsfeedPostId, commentId: comment.commentId };
+  await expect(ask('Bo Li', 'flagCommentInappropriate', complaint)).rejects.toThrow('gone');
+  await ask('Wren Ito', 'flagCommentInappropriate', complaint);
+  expect([await reads('Bo Li'), await reads(administrator)]).toEqual([0, 1]);
+});
