@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { contactDetail } from '@app/member/member.screens';
@@ -9,6 +9,7 @@ import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { FilmComponent } from '@app/shared/components/film.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -20,7 +21,6 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { combineLatest, filter, from, startWith, switchMap } from 'rxjs';
 import { ContentReaderService } from '../data/content-reader.service';
 import { PageSharingService } from '../data/page-sharing.service';
 import { liveAddress } from '../data/site-links';
@@ -35,6 +35,7 @@ import { SiteBlocksComponent } from './site-blocks.component';
     DateTimePipe,
     EventCardComponent,
     FilmComponent,
+    KnownComponent,
     SafePipe,
     SiteBlocksComponent,
     TranslatePipe,
@@ -61,15 +62,13 @@ export class DIYContentReaderComponent {
   readonly isGuide = input(false);
 
   /** Undefined while it loads, null when nobody has written it. */
-  protected readonly layout = computed(() => this.templateData() ?? this.loaded());
-  private readonly loaded = toSignal(
-    combineLatest([toObservable(this.page), toObservable(this.club)]).pipe(
-      filter(() => !this.templateData()),
-      switchMap(([page, club]) =>
-        from(this.reader.getLayout(page, club).then((layout) => layout ?? null)).pipe(startWith(undefined)),
-      ),
-    ),
+  protected readonly layout = computed(
+    () => this.templateData() ?? (this.loaded.hasValue() ? this.loaded.value() : undefined),
   );
+  protected readonly loaded = resource({
+    params: () => (this.templateData() ? undefined : { page: this.page(), club: this.club() }),
+    loader: async ({ params: { page, club } }) => (await this.reader.getLayout(page, club)) ?? null,
+  });
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
   /** Of an article only the first part is to be read. */
   protected readonly parts = computed(() => {

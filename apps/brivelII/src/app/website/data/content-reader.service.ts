@@ -27,15 +27,21 @@ export class ContentReaderService {
   /** Of the club's website; empty when it has none. Read once as long as the same club is asked for. */
   getSettings(club: ClubRecord): Promise<SiteSettings> {
     if (this.held?.club !== club.club) {
-      const settings = this.files.read<SiteSettings>(club, 'site-settings.json').then((found) => found ?? {});
+      const settings = this.files.find<SiteSettings>(club, 'site-settings.json').then(
+        (found) => found ?? {},
+        () => {
+          this.held = undefined;
+          return {};
+        },
+      );
       this.held = { club: club.club, settings };
     }
     return this.held.settings;
   }
 
-  /** The text of a page; nothing while nobody has written it. */
+  /** The text of a page; nothing while nobody has written it. Fails when it can't be had now. */
   async getLayout({ data }: SitePage, club: ClubRecord): Promise<PageLayout | undefined> {
-    return data.srcUrl ? this.files.read<PageLayout>(club, `${data.srcUrl}.json`) : undefined;
+    return data.srcUrl ? this.files.find<PageLayout>(club, `${data.srcUrl}.json`) : undefined;
   }
 
   /** Opens the article at this address, as links in messages name it. */

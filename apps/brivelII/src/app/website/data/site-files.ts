@@ -15,14 +15,20 @@ export class SiteFilesReader {
   private readonly utils = inject(GeneralUtilsService);
 
   /** Undefined when the club has no such file, or it can't be read now. */
-  async read<T>(club: Club, name: string): Promise<T | undefined> {
+  read<T>(club: Club, name: string): Promise<T | undefined> {
+    return this.find<T>(club, name).catch(() => undefined);
+  }
+
+  /** Undefined when the club has no such file. Fails when nobody can say. */
+  async find<T>(club: Club, name: string): Promise<T | undefined> {
     try {
       const text = await this.readText(club, name);
       const content: unknown = text ? JSON.parse(text) : undefined;
       // A copy of a file holds its text once more.
       return (typeof content === 'string' ? JSON.parse(content) : content) as T | undefined;
-    } catch {
-      return undefined;
+    } catch (error) {
+      if (isMissing(error)) return undefined;
+      throw error;
     }
   }
 
