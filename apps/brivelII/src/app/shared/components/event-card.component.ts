@@ -5,7 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isCancelled } from '@common/events';
+import { isCancelled, isLiveEvent } from '@common/events';
 import { isCurrent, isLive } from '@common/members';
 import { hasScore, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -42,7 +42,9 @@ export class EventCardComponent {
   /** Leaves out where it is. */
   readonly compact = input(false, { transform: booleanAttribute });
 
-  protected readonly cancelled = computed(() => isCancelled(this.event()));
+  /** Lists leave it out, but somebody may be looking at it, or has paid for it. */
+  protected readonly gone = computed(() => !isLiveEvent(this.event()));
+  protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   protected readonly score = computed(() => {
     const event = this.event();
     const isShown = event.eventType === 'Fixture' && hasScore(event) && !this.hideScore();
