@@ -297,7 +297,7 @@ export class OmniSearchService {
     const teams = [...labelsById([...own, ...others]).values()];
     const text = (key: string) => this.language.text(key);
     const info = text('search.info');
-    const calendar = text('search.calendar');
+    const calendar = (name: string) => this.language.text('search.calendar', { name });
     return [...appPages, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
       (page) =>
         (!page.managerOnly || this.isManager) &&

@@ -92,7 +92,7 @@ export const managerShortcuts: readonly PageRecord[] = [
 ];
 
 /** The pages of a team or group: who is in it, and when they meet. */
-export function teamPages(contactLabel: ContactLabel, info: string, calendar: string): PageRecord[] {
+export function teamPages(contactLabel: ContactLabel, info: string, calendar: (name: string) => string): PageRecord[] {
   const { contactLabelId, name, initials = '', displayTeam } = contactLabel;
   const own = { headingTranslateString: '', contactLabel };
   const pages: PageRecord[] = [
@@ -108,7 +108,7 @@ export function teamPages(contactLabel: ContactLabel, info: string, calendar: st
   if (displayTeam) {
     pages.push({
       ...own,
-      otherHeading: `${name} ${calendar}`,
+      otherHeading: calendar(name),
       altNames: `${name} calendar team ${name} fixtures events ${initials}`,
       icon: 'calendar',
       appPath: `/app/events/section/${contactLabelId}`,
