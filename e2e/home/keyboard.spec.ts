@@ -30,3 +30,15 @@ test('a search keeps each letter, however quickly it is typed', async ({ page })
   await expect(search).toHaveValue('under 12 otters');
   await expect(page.getByText('Nothing found')).toBeHidden();
 });
+
+test('an explanation closes with the Escape key, also where a tap beside it does nothing', async ({
+  page,
+}) => {
+  await page.goto('/app/settings');
+  const about = page.getByRole('button', { name: /^(More info|What this does)/ }).first();
+  await about.click();
+  const explanation = page.locator('ion-popover app-info-box');
+  await expect(explanation).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(explanation).toBeHidden();
+});

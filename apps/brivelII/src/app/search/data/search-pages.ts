@@ -92,7 +92,11 @@ export const managerShortcuts: readonly PageRecord[] = [
 ];
 
 /** The pages of a team or group: who is in it, and when they meet. */
-export function teamPages(contactLabel: ContactLabel, info: string, calendar: (name: string) => string): PageRecord[] {
+export function teamPages(
+  contactLabel: ContactLabel,
+  info: string,
+  calendar: (name: string) => string,
+): PageRecord[] {
   const { contactLabelId, name, initials = '', displayTeam } = contactLabel;
   const own = { headingTranslateString: '', contactLabel };
   const pages: PageRecord[] = [
