@@ -25,7 +25,7 @@ import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { amountAsked, collectorOf } from '@common/invoices';
+import { amountAsked, collectorOf, instalmentNumber } from '@common/invoices';
 import type { Known } from '@common/first-known';
 import { labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -361,7 +361,7 @@ export class PaymentCentreReportsPage {
         return [
           (row.amendedAmountTimestamp ?? -1) > -1 ? this.say('amended') : '',
           row.refundedTimestamp > -1 ? this.language.text('payments.status.refunded') : '',
-          [row.productTitle, row.invoiceEvent?.title].filter(Boolean).join(', '),
+          [row.productTitle, this.instalment(row), row.invoiceEvent?.title].filter(Boolean).join(', '),
           row.collectedByContact
             ? this.say('takenBy', {
                 name: `${row.collectedByContact.firstName} ${row.collectedByContact.lastName}`,
@@ -397,6 +397,16 @@ export class PaymentCentreReportsPage {
       default:
         return this.memberText(key, row);
     }
+  }
+
+  /** Without it the parts of a plan can't be told apart. */
+  private instalment(invoice: ReportInvoice): string {
+    const count = invoice.invoiceProducts[0]?.instalmentCount ?? 1;
+    if (count < 2) return '';
+    return this.language.text('payments.invoiceDetail.instalmentOf', {
+      number: instalmentNumber(invoice),
+      count,
+    });
   }
 
   protected footer(key: string): string {
