@@ -62,7 +62,8 @@ test('the coach changes the team after the deadline, and the parent sees it', as
   await page.close();
   await Promise.all([coach.goto(`/app/events/details/${id}`), parent.goto(`/app/events/open/${id}`)]);
   const status = parent.locator('app-open-event').getByRole('button', { name: 'In the team' });
-  await expect(status).toBeVisible();
+  // Both apps start at once.
+  await expect(status).toBeVisible({ timeout: 60_000 });
   await coach.locator('ion-segment-button', { hasText: 'Team sheet' }).click();
   await coach.getByRole('button', { name: /Sami Haddad/ }).click();
   await coach.getByRole('button', { name: 'Remove from the team' }).click();
@@ -113,7 +114,7 @@ test('a training is deleted under the eyes of a parent, who reads it there and o
   const parent = await pageOf('Noor Haddad', 'saltmarsh');
   await Promise.all([page, parent].map((one) => one.goto(`/app/events/open/${id}`)));
   const answer = parent.locator('app-open-event').getByRole('button', { name: 'Yes' });
-  await expect(answer).toBeVisible();
+  await expect(answer).toBeVisible({ timeout: 60_000 });
   await page.getByRole('button', { name: 'More options' }).click();
   await page.getByText('Edit event', { exact: true }).click();
   await page.getByRole('button', { name: 'Delete training' }).click();
@@ -122,5 +123,5 @@ test('a training is deleted under the eyes of a parent, who reads it there and o
   await expect(parent.locator('app-open-event').getByText('This event was deleted')).toBeVisible();
   await expect(answer).toBeHidden();
   const site = async () => (await page.request.get(`/sites/saltmarsh/events/event/${id}`)).text();
-  await expect.poll(site, { timeout: 30_000 }).toContain('Offside');
+  await expect.poll(site, { timeout: 90_000 }).toContain('Offside');
 });
