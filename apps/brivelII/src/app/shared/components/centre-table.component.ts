@@ -3,6 +3,7 @@ import {
   Component,
   computed,
   Directive,
+  effect,
   type ElementRef,
   inject,
   input,
@@ -204,6 +205,13 @@ export class CentreTableComponent<Row> {
     body: this.body,
     covered: () => HEAD,
   });
+
+  constructor() {
+    // What is said in place of rows stands at the left.
+    effect(() => {
+      if (this.rows()?.length === 0) this.scroller()?.nativeElement.scrollTo({ left: 0 });
+    });
+  }
 
   protected look(): void {
     const scroller = this.scroller()?.nativeElement;
