@@ -1,7 +1,7 @@
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import type { Method, Reply, Request } from '@common/wire/wire';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
 import { calendarOf } from './state';
@@ -119,6 +119,30 @@ it('tells the invited people what has changed, and reminds only those who have n
     text: expect.stringContaining('Can you come') as string,
     toPlayer: false,
   });
+});
+
+it('invites to a series of trainings in one letter', async () => {
+  const { ask, id, team, next, world } = setUp();
+  const { startDate, matchTime } = next('Women’s 2nds', 'Training');
+  const to = world.accounts.get(id(player))?.email;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    for (const week of [0, 1, 2]) {
+      const later = week * 7 * 86_400_000;
+      const updateFields = {
+        ...{ title: 'Night training', eventType: 'Training' as const },
+        ...{ startDate: startDate + later, matchTime: matchTime + later },
+      };
+      const how = { contactLabelIds: [team('Women’s 2nds')], sendPrompts: true, localId: week };
+      await ask(manager, 'saveEvent', { eventFixtureId: -1, updateFields, ...how });
+    }
+    vi.advanceTimersByTime(10_000);
+  } finally {
+    vi.useRealTimers();
+  }
+  const letters = world.outbox.letters.filter((letter) => letter.to === to);
+  expect(letters.map(({ subject }) => subject)).toEqual(['Night training']);
+  expect(letters[0]?.text.match(/events\/goto/g)).toHaveLength(3);
 });
 
 const messageTo = (userAccountId: number, link: string) =>

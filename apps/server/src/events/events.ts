@@ -108,7 +108,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
         .filter(({ responseType }) => !onlyNonResponders || !responseType)
         .map(({ userAccountId }) => userAccountId);
       const text = updateFields.notificationText || usual;
-      tell(view, session, event, text, isNew ? 'firstPrompt' : 'edited', asked);
+      tell(view, session, event, text, isNew ? 'firstPrompt' : 'edited', asked, isNew);
     }
     session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
     return { eventFixture: view.show(event) };

@@ -1,11 +1,21 @@
 import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import type { Session } from '../handlers';
+import { areaState } from '../world';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import type { EventView } from './view';
 
 /** What happened to an event, as the app words it. */
 type News = 'firstPrompt' | 'edited' | 'cancelled' | 'selected' | 'dropped';
+
+/** How long the invitation to a new event waits for others of its series, which go into the same letter. */
+const SERIES_PAUSE = 3000;
+
+interface Waiting {
+  events: string[];
+  timer?: ReturnType<typeof setTimeout>;
+}
+const waitingOf = areaState(() => new Map<string, Waiting>());
 
 /** Writes to the invited people, or the given ones, and notes it in their app. For children their parents get it. */
 export function tell(
@@ -15,6 +25,7 @@ export function tell(
   text: string,
   name: News,
   userIds: Iterable<number> = calendar.placesOf(event).keys(),
+  isNew = false,
 ): void {
   /** By who reads it: the children whom it concerns. */
   const readers = new Map<number, number[]>();
@@ -36,14 +47,37 @@ export function tell(
   const teams = event.contactLabelIds.flatMap((id) => labels.get(id)?.name ?? []).join(', ');
   const day = at(event.startDate).toFormat('cccc d LLLL');
   const when = [[day, ...times].join(', '), teams, place].filter(Boolean).join(' · ');
-  const letter = `${text}\n\n${when}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
+  const about = `${when}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
   for (const [id, dependants] of readers) {
     if (id === user.userAccountId) continue;
     const { email, mobiles = [] } = world.accounts.get(id) ?? {};
     const [mobile] = mobiles;
-    if (email) world.outbox.mail(email, event.title, letter, clubRecord);
-    else if (mobile) world.outbox.text(mobile.number, letter);
+    const write = (events: string[]) => {
+      const letter = [text, ...events].join('\n\n');
+      if (email) world.outbox.mail(email, event.title, letter, clubRecord);
+      else if (mobile) world.outbox.text(mobile.number, letter);
+    };
+    if (isNew)
+      inSeries(waitingOf(world), [club, user.userAccountId, id, event.title, text].join('\n'), about, write);
+    else write([about]);
     const news = { ...aboutEvent(event), ...(dependants.length && { dependants }) };
     notificationsOf(world).add(id, club, name, [user.userAccountId], Date.now(), news);
   }
+}
+
+function inSeries(
+  waiting: Map<string, Waiting>,
+  series: string,
+  about: string,
+  write: (events: string[]) => void,
+): void {
+  const letter = waiting.get(series) ?? { events: [] };
+  letter.events.push(about);
+  clearTimeout(letter.timer);
+  letter.timer = setTimeout(() => {
+    waiting.delete(series);
+    write(letter.events);
+  }, SERIES_PAUSE);
+  letter.timer.unref();
+  waiting.set(series, letter);
 }

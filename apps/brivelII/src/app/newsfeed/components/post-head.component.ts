@@ -24,7 +24,7 @@ import type { Author } from '../data/newsfeed.service';
       <app-user-image [contact]="userFromMap()" aria-hidden="true" />
     }
     <div>
-      <b class="clip">{{ name() || ('home.newsfeed.intro' | translate) }}</b>
+      <b class="clip">{{ cardData().brivelPost ? ('home.newsfeed.intro' | translate) : name() }}</b>
       @if (cardData().posted > 0 && !cardData().brivelPost) {
         <time
           >{{ cardData().posted | dateTime: 'dayDivider' }},

@@ -5,6 +5,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { firstKnown } from '@common/first-known';
@@ -26,7 +27,7 @@ import {
 /** The season of one member, team by team; of a cricketer the figures of their scorecards. */
 @Component({
   selector: 'app-player-stats',
-  imports: [ionic, ContactLabelIconComponent, TranslatePipe],
+  imports: [ionic, ContactLabelIconComponent, KnownComponent, TranslatePipe],
   templateUrl: './player-stats.component.html',
   styleUrl: './player-stats.component.css',
   providers: [SeasonPeriodService],
@@ -61,8 +62,9 @@ export class PlayerStatsComponent {
       );
       const [picked, events] = await Promise.all([
         this.events.getUsersSelectedEvents(start, end, userAccountId),
-        this.events.getClubEvents(start, end, ['Fixture'], ids),
+        this.events.findClubEvents(start, end, ['Fixture'], ids),
       ]);
+      if (!events) throw new Error('The matches are not known');
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
       // Somebody may have helped out another team.
       const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));

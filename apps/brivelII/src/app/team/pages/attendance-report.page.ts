@@ -13,6 +13,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -34,6 +35,7 @@ import { isMember } from '../data/team-people';
   imports: [
     ionic,
     DateTimePipe,
+    KnownComponent,
     RequiredTeamProductsComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -78,21 +80,20 @@ export class AttendanceReportComponent {
   protected readonly isUnknown = computed(() => !!this.allLabels() && !this.team());
   protected readonly incSelection = signal(false);
 
-  private readonly found = resource({
+  protected readonly found = resource({
     params: () => {
       const [team, period] = [this.team(), this.season.period()];
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
     },
     loader: async ({ params: { team, start, end } }) => {
       const ids = this.labels.allSeasonMatchingContactLabelsIds(team);
-      const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], ids);
+      const events = await this.events.findClubEvents(start, end, ['Training', 'Fixture'], ids);
+      if (!events) throw new Error('The events are not known');
       const past = this.utils.eventSort(attendedEvents(events, true));
-      const none = new Map<number, EventUser[]>();
+      // Without them everybody would seem to have stayed away.
       const invited = past.length
-        ? await this.events
-            .getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
-            .catch(() => none)
-        : none;
+        ? await this.events.getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
+        : new Map<number, EventUser[]>();
       return { past, invited };
     },
   });
