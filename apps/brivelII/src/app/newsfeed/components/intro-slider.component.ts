@@ -1,23 +1,41 @@
-import { Component } from '@angular/core';
+import { Component, inject, input, resource } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
+import { onboardingSlides } from '@app/sign-up/sign-up.screens';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Welcomes members to a feed in which little was written yet. */
+/** In a feed in which little was written yet: welcomes members, and shows administrators what the app can do. */
 @Component({
   selector: 'app-intro-slider',
   imports: [ionic, TranslatePipe],
   template: `
-    <p>{{ 'introSlides.playerWelcome' | translate }}</p>
-    <ul tabindex="0">
-      @for (icon of icons; track icon) {
-        <li>
-          <span class="avatar"><ion-icon [name]="icon" /></span>
-          <h3>{{ 'introSlides.slide' + ($index + 1) + 'Head' | translate }}</h3>
-          <p>{{ 'introSlides.slide' + ($index + 1) + 'Msg' | translate }}</p>
-        </li>
-      }
-    </ul>
+    @if (features()) {
+      <p>{{ 'introSlides.features' | translate }}</p>
+      <ul tabindex="0">
+        @for (slide of slides.value(); track slide.label) {
+          <li>
+            <button type="button" (click)="openSlide(slide.label)">
+              <img [src]="slide.image" alt="" loading="lazy" />
+              <h3>{{ slide.dashMessage | translate }}</h3>
+              <span>{{ slide.dashCTA | translate }}</span>
+            </button>
+          </li>
+        }
+      </ul>
+    } @else {
+      <p>{{ 'introSlides.playerWelcome' | translate }}</p>
+      <ul tabindex="0">
+        @for (icon of icons; track icon) {
+          <li>
+            <span class="avatar"><ion-icon [name]="icon" /></span>
+            <h3>{{ 'introSlides.' + 'slide' + ($index + 1) + 'Head' | translate }}</h3>
+            <p>{{ 'introSlides.' + 'slide' + ($index + 1) + 'Msg' | translate }}</p>
+          </li>
+        }
+      </ul>
+    }
   `,
   styles: `
     ul {
@@ -35,7 +53,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       display: grid;
       align-content: start;
       gap: var(--space-2);
-      inline-size: 78%;
+      inline-size: min(78%, 320px);
       padding: var(--space-4);
       border-radius: var(--radius-control);
       background: var(--sunk);
@@ -48,10 +66,37 @@ import { TranslatePipe } from '@ngx-translate/core';
       color: var(--ink-soft);
       font: var(--text-small);
     }
+    button {
+      display: grid;
+      justify-items: start;
+      gap: var(--space-2);
+      text-align: start;
+    }
+    img {
+      justify-self: center;
+      block-size: 120px;
+      max-inline-size: 100%;
+      object-fit: contain;
+    }
+    button span {
+      color: var(--first-text);
+      font: var(--text-small);
+      font-weight: 650;
+    }
   `,
   host: { '(click)': '$event.stopPropagation()' },
 })
 export class IntroSliderComponent {
+  private readonly modals = inject(ModalService);
+  private readonly tour = inject(OnboardingSlidesService);
+
+  /** What the app does for a club, instead of a welcome. */
+  readonly features = input(false);
+
+  protected readonly slides = resource({
+    params: () => this.features() || undefined,
+    loader: () => this.tour.getSlides(),
+  });
   protected readonly icons = [
     'calendar-outline',
     'chatbubbles-outline',
@@ -59,4 +104,10 @@ export class IntroSliderComponent {
     'newspaper-outline',
     'gift-outline',
   ];
+
+  protected async openSlide(label: string): Promise<void> {
+    const tutSlides = this.slides.value() ?? [];
+    const startIndex = tutSlides.findIndex((slide) => slide.label === label);
+    await this.modals.open(onboardingSlides, { tutSlides, startIndex }, { cssClass: 'fullHeight480' });
+  }
 }
