@@ -17,6 +17,10 @@ import { TranslatePipe } from '@ngx-translate/core';
     <ion-content>
       <h2 class="head">{{ 'autoPay.disputes.' + currentPage() | translate }}</h2>
       <p>{{ 'autoPay.disputes.info.' + currentPage() | translate }}</p>
+      @if (currentPage() === 'Failed') {
+        <h2 class="head">{{ 'autoPay.disputes.info.manage' | translate }}</h2>
+        <p>{{ 'autoPay.disputes.info.manageText' | translate }}</p>
+      }
     </ion-content>
   `,
 })

@@ -93,7 +93,10 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly picksDate = signal(false);
   protected readonly isSaving = signal(false);
   protected readonly today = computed(() => this.dates.getLocal().toFormat('yyyy-MM-dd'));
-  protected readonly day = computed(() => this.dates.fromMillis(this.postponeDate()).toFormat('yyyy-MM-dd'));
+  protected readonly day = computed(() => this.dayOf(this.postponeDate()));
+  /** Chosen here, and not saved before the dispute is settled. */
+  protected readonly isMoved = computed(() => this.day() !== this.dayOf(this.statement().paymentDue));
+  protected readonly isPostponed = computed(() => this.day() > this.dayOf(this.statement().paymentDue));
 
   /** With what was changed here. */
   protected readonly shown = linkedSignal(() => this.statement());
@@ -120,6 +123,10 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
 
   constructor() {
     super();
+  }
+
+  private dayOf(time: number): string {
+    return this.dates.fromMillis(time).toFormat('yyyy-MM-dd');
   }
 
   /** A payment is due until the end of its day. */
