@@ -28,7 +28,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
-import { ageOf, isAdult, isDeletedMember } from '@common/members';
+import { ageOf, isAdult, isDeletedMember, readGender } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -95,6 +95,8 @@ export class MembersTableComponent implements OnInit {
     ...{ reFormComplete: 'membersCenter.short.reFormComplete', admin: 'Admin' },
     ...{ seasonOptIn: 'membersCenter.short.seasonOptIn', appVersion: 'membersCenter.short.appVersion' },
     ...{ active: 'membersCenter.short.active', joined: 'membersCenter.short.joined' },
+    ...{ dob: 'membersCenter.short.dob', postcode: 'membersCenter.short.postcode' },
+    membershipId: 'membersCenter.short.membershipId',
   };
   protected readonly headings = 'manageClub.membersCenter.columnHeading.';
   protected readonly idOf = ({ userAccountId }: Contact) => userAccountId;
@@ -318,6 +320,10 @@ export class MembersTableComponent implements OnInit {
       case 'dob': {
         const age = ageOf(member.dob);
         return age === 'Unknown' ? (member.dob ?? '') : `${member.dob} (${age})`;
+      }
+      case 'gender': {
+        const gender = readGender(member.gender);
+        return gender && say(`contactDetail.genders.${gender}`);
       }
       case 'created':
         return day(member.address.createdTimestamp, 'd MMM yyyy');
