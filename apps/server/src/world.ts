@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Method, Push } from '@common/wire/wire';
@@ -207,9 +208,7 @@ export class World {
 
   /** For journeys and pictures, which name who they are. */
   personNamed(name: string): Account {
-    const found = [...this.accounts.values()].find(
-      ({ firstName, lastName }) => `${firstName} ${lastName}` === name,
-    );
+    const found = [...this.accounts.values()].find((account) => fullName(account) === name);
     if (!found) throw new Error(`The demo clubs have no ${name}`);
     return found;
   }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { isDeletedMember, isLive } from './members';
 import type { Contact, ContactLabel } from './wire/contacts';
 
@@ -28,7 +29,7 @@ function familyText({ dependants, addressBookId }: Contact, members: ReadonlyMap
   for (const link of Object.values(dependants[addressBookId] ?? {})) {
     const relative = link && members.get(link.userAccountId);
     if (!relative || isDeletedMember(relative)) continue;
-    const name = `${relative.firstName} ${relative.lastName}`;
+    const name = fullName(relative);
     if (link.dependant === false) {
       connected.push(name);
       continue;

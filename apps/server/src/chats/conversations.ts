@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { ChatsMethods, NewConversation } from '@common/wire/chats';
 import { linkChat, selectedFor } from '../events/state';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
@@ -71,7 +72,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     for (const { userAccountId } of administrators) {
       world.outbox.mail(
         world.accounts.get(userAccountId)?.email ?? '',
-        `${user.firstName} ${user.lastName} reported “${chat.record.title}”`,
+        `${fullName(user)} reported “${chat.record.title}”`,
         description,
       );
     }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { startOf } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import { day, Dice } from '../demo/tools';
@@ -42,7 +43,7 @@ export function demoCheckIns(world: World, club: string): CheckInReportRow[] {
             {
               ...place,
               userAccountId,
-              name: `${account.firstName} ${account.lastName}`,
+              name: fullName(account),
               email: account.email,
               ...{ number, mobileNumber: number },
               checkInTime: arrival(),

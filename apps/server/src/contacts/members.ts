@@ -1,5 +1,5 @@
 import { countries } from '@common/countries';
-import { isWaiting, readPosition } from '@common/members';
+import { fullName, isWaiting, readPosition } from '@common/members';
 import { setsUpClub } from '@common/rights';
 import type {
   Contact,
@@ -318,7 +318,7 @@ function postal({ address1, address2, address3, city, state, postCode, notes }: 
 function invite({ clubRecord, user, world }: Session, { email, mobiles }: Account): boolean {
   const [mobile] = mobiles;
   const link = `${world.origin}/welcome?club=${clubRecord.club}`;
-  const text = `${user.firstName} ${user.lastName} invites you to ${clubRecord.title} on Brivel. Open ${link} and sign in with`;
+  const text = `${fullName(user)} invites you to ${clubRecord.title} on Brivel. Open ${link} and sign in with`;
   if (email) world.outbox.mail(email, `Join ${clubRecord.title}`, `${text} this e-mail address: ${email}`);
   else if (mobile) world.outbox.text(mobile.number, `${text} this phone number.`);
   return !!(email || mobile);

@@ -1,5 +1,13 @@
 import { Environment } from '@common/environment';
-import { isLive, labelsById, managesAny, managerLabelIds, readGender, relativeIds } from '@common/members';
+import {
+  fullName,
+  isLive,
+  labelsById,
+  managesAny,
+  managerLabelIds,
+  readGender,
+  relativeIds,
+} from '@common/members';
 import { type Sight, shownWith, sightOf } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
@@ -100,7 +108,7 @@ export class Contacts {
     const relatives = this.directory.relatives.get(member.addressId) ?? [];
     return {
       ...profile,
-      fullName: `${account.firstName} ${account.lastName}`,
+      fullName: fullName(account),
       addressBookId: this.addressBookId,
       address: this.address(member),
       addressLabels: roles.map((role) => this.addressLabel(role)),

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
 import { support } from '../chats/chats';
 import { seasonId } from '../payments/products/seasons';
@@ -308,8 +309,8 @@ class Filler {
         firstName: dice.pick(sex === 'Female' ? women : men),
         lastName: lastName ?? dice.pick(families),
       };
-    } while (this.names.has(`${name.firstName} ${name.lastName}`) && tries++ < 20);
-    this.names.add(`${name.firstName} ${name.lastName}`);
+    } while (this.names.has(fullName(name)) && tries++ < 20);
+    this.names.add(fullName(name));
     const bare = dice.chance(0.35) ? { portraitSource: '', hasProfileImage: false } : {};
     return addPerson(this.world, {
       ...name,

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { Account } from '../world';
 import { Dice } from './tools';
 
@@ -54,7 +55,7 @@ export function portrait({ userAccountId, firstName, lastName, gender, dob }: Ac
     ),
     glasses: dice.chance(0.2),
     shirt: dice.pick(shirts),
-    ...known[`${firstName} ${lastName}`],
+    ...known[fullName({ firstName, lastName })],
   };
   const skin = skins[looks.skin];
   const [behind, front] = cuts[looks.cut];

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { day, Dice } from '../demo/tools';
 import type { Member, World } from '../world';
@@ -57,7 +58,7 @@ function castAnswer(world: World, { eventType, startDate }: EventFixture, { user
     responseMessage: '',
     respondedDate: responseType ? Date.now() - 30 * hour : -1,
   });
-  const name = `${firstName} ${lastName}`;
+  const name = fullName({ firstName, lastName });
   if (name === 'Noor Haddad')
     return answer(eventType === 'Training' ? 'Maybe' : eventType === 'Social' ? 'Yes' : null);
   return name === 'Sami Haddad' ? answer(eventType === 'Fixture' ? 'Yes' : null) : {};

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
@@ -68,7 +69,7 @@ export class Leagues {
     const own = world.members(club).filter(({ roles }) => roles.some((role) => role.teamId === teamId));
     return own.slice(-11).map(({ addressId, userAccountId }) => {
       const { firstName = '', lastName = '' } = world.accounts.get(userAccountId) ?? {};
-      return { id: playCricketId(addressId), name: `${firstName} ${lastName}` };
+      return { id: playCricketId(addressId), name: fullName({ firstName, lastName }) };
     });
   }
 }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { PlayCricketClub } from '@common/wire/scorecards';
 import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
@@ -36,7 +37,7 @@ export const platformPaths = (world: World): Paths => ({
     return {
       players: (isSite ? players : []).map(({ userAccountId, addressId }) => {
         const { firstName = '', lastName = '' } = world.accounts.get(userAccountId) ?? {};
-        return { name: `${firstName} ${lastName}`, member_id: playCricketId(addressId) };
+        return { name: fullName({ firstName, lastName }), member_id: playCricketId(addressId) };
       }),
     };
   },

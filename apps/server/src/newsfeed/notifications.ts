@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { isSelected } from '@common/events';
 import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -67,9 +68,9 @@ class Notifications {
   }
 
   private person(userAccountId: number): NotificationPerson {
-    const { firstName, lastName, portraitSource } = this.world.accounts.get(userAccountId)!;
-    const fullName = `${firstName} ${lastName}`;
-    return { userAccount: { userAccountId, firstName, fullName, portraitSource } };
+    const account = this.world.accounts.get(userAccountId)!;
+    const { firstName, portraitSource } = account;
+    return { userAccount: { userAccountId, firstName, fullName: fullName(account), portraitSource } };
   }
 }
 

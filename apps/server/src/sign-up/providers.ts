@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { File, insist, type PathRequest, type Paths } from '../handlers';
 import { areaState, type World } from '../world';
@@ -64,7 +65,7 @@ export function providerPaths(world: World): Paths {
       const link = (fields: Record<string, string>, text: string) =>
         `<li class="card"><a href="${origin}/assets/signed-in.html#${escaped(String(new URLSearchParams({ ...fields, state })))}">${escaped(text)}</a></li>`;
       const people = ['Noor Haddad', 'Wren Ito', 'Gwen Price'].flatMap((name) => {
-        const known = [...world.accounts.values()].find((one) => `${one.firstName} ${one.lastName}` === name);
+        const known = [...world.accounts.values()].find((one) => fullName(one) === name);
         return known ? [{ email: known.email, givenName: known.firstName, familyName: known.lastName }] : [];
       });
       const stranger = { email: `sam.${provider}@people.example`, givenName: 'Sam', familyName: 'Newcomer' };

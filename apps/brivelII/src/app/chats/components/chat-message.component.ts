@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { booleanAttribute, Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { NgTemplateOutlet } from '@angular/common';
 import { Router } from '@angular/router';
@@ -197,7 +198,7 @@ export class ChatMessageComponent {
   );
   protected readonly name = computed(() => {
     const sender = this.userFromMap();
-    return sender ? `${sender.firstName} ${sender.lastName}` : (this.convUser()?.firstName ?? '\u00a0');
+    return sender ? fullName(sender) : (this.convUser()?.firstName ?? '\u00a0');
   });
   protected readonly hue = computed(() => userColour(this.senderId()));
   protected readonly firstMessageFromUser = computed(() => !isSameRun(this.before(), this.message()));

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -120,7 +121,7 @@ export class BroadcastService {
       .replace('!portraitSrc', () => escapeMarkup(mediaAddress(sender.portraitSource)));
     const { title = '' } = this.clubs.getCurrentClub();
     const club = title.slice(0, 10) + (title.length > 10 ? '...' : '');
-    return { subject: `[${club}] Message from ${sender.firstName} ${sender.lastName}`, html };
+    return { subject: `[${club}] Message from ${fullName(sender)}`, html };
   }
 }
 

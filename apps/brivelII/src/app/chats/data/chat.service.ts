@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { told } from '@app/session/data/told';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -295,7 +296,7 @@ export class ChatService extends Sending {
     const own = this.user.getCurrentUser().userAccountId;
     const isInSupportClub = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
     return this.create({
-      title: `${contact.firstName} ${contact.lastName}`,
+      title: fullName(contact),
       image: contact.portraitSource,
       userAccountIds: [...(isInSupportClub ? [] : [own]), ...(isSupport ? [] : [userAccountId])],
       ...(isSupport && { club: SUPPORT_CLUB }),

@@ -1,5 +1,5 @@
 import { isInConversation } from '@common/conversations';
-import { relativeIds } from '@common/members';
+import { fullName, relativeIds } from '@common/members';
 import { ChatType, type Conversation, type ConversationUser } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -70,7 +70,7 @@ function namesOf(members: ConversationUser[], { contact }: Surroundings): string
   return members
     .map(({ userAccountId, firstName }) => {
       const known = contact(userAccountId);
-      return known ? `${known.firstName} ${known.lastName}` : firstName;
+      return known ? fullName(known) : firstName;
     })
     .join();
 }

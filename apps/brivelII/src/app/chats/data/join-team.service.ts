@@ -9,7 +9,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isInConversation } from '@common/conversations';
 import { firstKnown } from '@common/first-known';
-import { isCurrent, isLive, relativeIds } from '@common/members';
+import { fullName, isCurrent, isLive, relativeIds } from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -38,7 +38,7 @@ export class JoinTeamService {
     const [only, ...others] = people;
     if (!label || !only) return;
     const isForChild = only.userAccountId !== this.account.getCurrentUser().userAccountId;
-    const name = `${only.firstName} ${only.lastName}`;
+    const name = fullName(only);
     const alert = await this.alerts.create({
       header: this.language.text(`chatView.join.${label.displayTeam ? 'team' : 'group'}`, {
         name: label.name,
@@ -52,7 +52,7 @@ export class JoinTeamService {
         ? people.map(({ userAccountId, firstName, lastName }) => ({
             type: 'radio',
             name: `user${userAccountId}`,
-            label: `${firstName} ${lastName}`,
+            label: fullName({ firstName, lastName }),
             value: userAccountId,
           }))
         : [],

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { isDeletedMessage } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
@@ -31,7 +32,7 @@ export function personalised(
 ): string {
   if (!text.includes('!{')) return text;
   const { firstName = '…', lastName = '' } = reader ?? {};
-  const values = { firstName, fullName: `${firstName} ${lastName}`.trim(), clubName };
+  const values = { firstName, fullName: fullName({ firstName, lastName }), clubName };
   return text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, name: keyof typeof values) =>
     escapeMarkup(values[name]),
   );

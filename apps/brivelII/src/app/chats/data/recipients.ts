@@ -1,6 +1,6 @@
 import { wordsOf } from '@app/shared/data/words';
 import { isInConversation } from '@common/conversations';
-import { isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import { fullName, isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -78,7 +78,7 @@ export function memberFinder(labels: readonly ContactLabel[], manager: string) {
   const shown = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
   const known = new WeakMap<Contact, string[]>();
   const linesOf = (contact: Contact) => {
-    const name = `${contact.firstName} ${contact.lastName}`;
+    const name = fullName(contact);
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => {
       const label = shown.get(contactLabelId);
       const role = clubRole.isManager ? `${clubRole.name} ${manager}` : clubRole.name;
@@ -110,7 +110,7 @@ export function keyOfRecipient(recipient: Recipient): string {
 
 export function nameOfRecipient(recipient: Recipient): string {
   if (isChat(recipient)) return recipient.title;
-  return isLabel(recipient) ? recipient.name : `${recipient.firstName} ${recipient.lastName}`;
+  return isLabel(recipient) ? recipient.name : fullName(recipient);
 }
 
 export function without(recipients: readonly Recipient[], recipient: Recipient): Recipient[] {

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import {
   afterNextRender,
   Component,
@@ -249,7 +250,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
       };
       for (const { userAccountId, firstName, lastName, email } of this.to()) {
         if (this.reached.has(userAccountId)) continue;
-        const name = `${firstName} ${lastName}`;
+        const name = fullName({ firstName, lastName });
         await this.wss.request('cmSmartEmail', {
           templateId: Environment.mailTemplate,
           name,

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -108,6 +109,6 @@ export class MessageInfoComponent extends ModalScreen<void> {
 
   protected nameOf(userAccountId: number): string {
     const contact = this.usersMap().get(userAccountId);
-    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+    return contact ? fullName(contact) : '';
   }
 }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, input, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
@@ -105,7 +106,7 @@ export class PollDetailsComponent extends ModalScreen<void> {
       const id = option.pollAnswerOptionId;
       const answers = answersTo(option, pollAnswers).map(({ userAccountId, answeredById }) => {
         const by = answeredById === userAccountId ? undefined : this.usersMap().get(answeredById);
-        const name = by && `${by.firstName} ${by.lastName}`;
+        const name = by && fullName(by);
         return { id: userAccountId, person: this.usersMap().get(userAccountId), by: name };
       });
       const shown = this.expanded() === id ? answers : answers.slice(0, FEW);

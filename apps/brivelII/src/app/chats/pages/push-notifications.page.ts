@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
@@ -239,7 +240,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const { firstName, lastName } = this.currentUser();
     const text = (key: string, values: object) =>
       this.language.text(`sendNotifications.sharing.${key}`, { ...values });
-    return item ? sharingText(item, `${firstName} ${lastName}`, text) : '';
+    return item ? sharingText(item, fullName({ firstName, lastName }), text) : '';
   });
   protected readonly sharingWords = computed(() => plainText(this.sharing()));
 

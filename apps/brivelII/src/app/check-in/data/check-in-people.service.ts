@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable, Injector } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Profile } from '@common/wire/contacts';
@@ -32,7 +33,7 @@ export function contactOf(person: Attendee): CheckInContact {
   const { userAccountId, firstName, lastName, email, mobiles, brivelSettings } = person;
   return {
     userAccountId,
-    name: `${firstName} ${lastName}`.trim(),
+    name: fullName({ firstName, lastName }),
     firstName,
     number: mobiles?.[0]?.number ?? '',
     email: email ?? '',

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, input, type OnDestroy, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -219,7 +220,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     this.refused.set([]);
     await this.progress.each('manageClub.ngb.saving', people, async ({ member, panels, memNum }) => {
       const saved = await this.saveOne(member, { panels, memNum }, isClearing);
-      if (!saved) return this.refused.update((names) => [...names, `${member.firstName} ${member.lastName}`]);
+      if (!saved) return this.refused.update((names) => [...names, fullName(member)]);
       const { userAccountId } = member;
       if (this.abMembers()?.some((one) => one.userAccountId === userAccountId))
         this.listToUpdate.push(userAccountId);

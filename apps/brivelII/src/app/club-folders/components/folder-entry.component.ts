@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -40,7 +41,7 @@ export class FolderEntryComponent {
   });
   protected readonly author = computed(() => {
     const { firstName, lastName } = this.contact() ?? {};
-    return firstName && lastName ? `${firstName} ${lastName}` : '';
+    return firstName && lastName ? fullName({ firstName, lastName }) : '';
   });
 
   protected readonly name = computed(() => nameOf(this.item()));

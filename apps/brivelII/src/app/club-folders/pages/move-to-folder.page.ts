@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -52,7 +53,7 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
 
   protected author({ authorId }: SessionFolder): string {
     const { firstName = '', lastName = '' } = (this.known() && this.book.getContactSync(authorId)) || {};
-    return `${firstName} ${lastName}`.trim();
+    return fullName({ firstName, lastName });
   }
 
   protected iconOf(file: FolderFile): string {

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -63,12 +64,12 @@ export class AddressBookService extends AddressBook {
       this.feedback.sendFeedback('ERROR invite contacts error', message),
     );
     if (!answer) return false;
-    const fullName = `${person.firstName} ${person.lastName}`;
+    const name = { fullName: fullName(person) };
     const { contact, message } = answer;
     if (!contact || message?.includes('already part')) {
       void tell(
         this.language.text('contacts.alreadyMember'),
-        this.language.text('contactDetail.resendInviteMsg.reInvite', { fullName }),
+        this.language.text('contactDetail.resendInviteMsg.reInvite', name),
       );
       return false;
     }
@@ -84,15 +85,15 @@ export class AddressBookService extends AddressBook {
     this.pushContactsToMerge([contact]);
     const sent = contact.address.invitationDateTimestamp > 0;
     const done = sent ? 'contacts.inviteSent' : 'contacts.userAdded';
-    void tell('', this.language.text(done, { fullName }));
+    void tell('', this.language.text(done, name));
     this.actions.recordOnce('invite1Contact');
     return contact;
   }
 
   async resendInvite(targetUserAccountId: number, contactLabelId: number, clubRoleId: number): Promise<void> {
     const member = this.getContactSync(targetUserAccountId);
-    const fullName = member ? `${member.firstName} ${member.lastName}` : '';
-    const text = (key: string) => this.language.text(`contactDetail.resendInviteMsg.${key}`, { fullName });
+    const name = { fullName: member ? fullName(member) : '' };
+    const text = (key: string) => this.language.text(`contactDetail.resendInviteMsg.${key}`, name);
     let answer: InvitationReply;
     try {
       answer = await this.wss.request('resendInvite', { targetUserAccountId, contactLabelId, clubRoleId });

@@ -6,7 +6,7 @@ import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { relativeIds } from '@common/members';
+import { fullName, relativeIds } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
@@ -445,7 +445,7 @@ export function outsider(
     registered: -1,
     deleted: -1,
     ...person,
-    fullName: `${person.firstName} ${person.lastName}`,
+    fullName: fullName(person),
     addressBookId,
     addressLabels: [],
     mobiles: [],

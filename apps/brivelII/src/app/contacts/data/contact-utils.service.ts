@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ageOf, isCurrent, isLive, labelsById } from '@common/members';
+import { fullName, ageOf, isCurrent, isLive, labelsById } from '@common/members';
 import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
@@ -67,7 +67,7 @@ export class ContactUtilsService {
   ): Person[] {
     const { defaultSort } = this.setFirstContactsFilter(this.user.getCurrentUser());
     const name = ({ firstName, lastName }: Person) =>
-      defaultSort === 'firstLast' ? `${firstName} ${lastName}` : `${lastName} ${firstName}`;
+      defaultSort === 'firstLast' ? fullName({ firstName, lastName }) : `${lastName} ${firstName}`;
     return contacts
       .map((contact) => ({ contact, name: name(contact) }))
       .sort((a, b) => collator.compare(a.name, b.name))

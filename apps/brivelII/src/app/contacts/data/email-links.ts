@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 /** Who has an e-mail address, or nobody that the club knows. */
 export interface Addressee {
   userAccountId: number;
@@ -35,7 +36,7 @@ export async function linkEmailsIn(
   for (const { link, email } of links) {
     const member = members.get(email);
     if (member) {
-      const name = `${member.firstName} ${member.lastName}`;
+      const name = fullName(member);
       link.textContent = `Message ${name}`;
       link.className = 'antiSpamEmail';
       link.setAttribute('href', '#');

@@ -1,7 +1,7 @@
 import { nextTask } from '@app/platform/data/next-task';
 import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
-import { ageGroupOf, isLive } from '@common/members';
+import { fullName, ageGroupOf, isLive } from '@common/members';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
 const DAY = 86_400_000;
@@ -36,7 +36,7 @@ export function filterMembers(contacts: readonly Contact[], filter: ContactsFilt
 function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Contact[] {
   const name = ({ firstName, lastName }: Contact) =>
     (filter.defaultSort === 'firstLast'
-      ? `${firstName} ${lastName}`
+      ? fullName({ firstName, lastName })
       : `${lastName} ${firstName}`
     ).toLowerCase();
   const kept = contacts
@@ -76,7 +76,9 @@ export function memberSearch(teams: (contact: Contact) => string) {
     if (text === undefined) {
       const { firstName, lastName, dravoVouchers = [] } = contact;
       const titles = dravoVouchers.map(({ title = '' }) => title);
-      text = foldText([`${firstName} ${lastName}`, unescapeMarkup(teams(contact)), ...titles].join('\n'));
+      text = foldText(
+        [fullName({ firstName, lastName }), unescapeMarkup(teams(contact)), ...titles].join('\n'),
+      );
       texts.set(contact, text);
     }
     return text;

@@ -1,7 +1,7 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
 import { Environment } from '@common/environment';
-import { isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import { fullName, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
@@ -123,5 +123,5 @@ function matches(text: string): (contact: Contact) => boolean {
 }
 
 function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
-  return foldText(`${firstName} ${lastName}`).includes(wanted);
+  return foldText(fullName({ firstName, lastName })).includes(wanted);
 }

@@ -7,6 +7,7 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import {
+  fullName,
   isCurrent,
   isDeletedMember,
   isWaiting,
@@ -235,9 +236,7 @@ interface Sight {
 }
 
 function prepared(contact: Contact, { everything, manager, near }: Sight): Contact {
-  let named = contact.fullName
-    ? contact
-    : { ...contact, fullName: `${contact.firstName} ${contact.lastName}` };
+  let named = contact.fullName ? contact : { ...contact, fullName: fullName(contact) };
   const { address } = contact;
   if (typeof address?.position === 'string') {
     named = { ...named, address: { ...address, position: readPosition(address.position) } };

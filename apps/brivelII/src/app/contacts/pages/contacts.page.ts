@@ -25,7 +25,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { isLive } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -263,7 +263,7 @@ export class ContactsPage {
   }
 
   protected async moreOptions(contact: Contact): Promise<void> {
-    const user = `${contact.firstName} ${contact.lastName}`;
+    const user = fullName(contact);
     const options = await this.sheets.create({
       header: this.language.text('events.detail.userOptions', { user }),
       buttons: [

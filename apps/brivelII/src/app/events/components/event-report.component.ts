@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, resource } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -39,7 +40,7 @@ export class EventReportComponent {
   protected readonly author = computed(() => {
     const id = this.linkedArticle()?.data.authorId;
     const contact = id ? this.book.getContactSync(id) : undefined;
-    return contact && `${contact.firstName} ${contact.lastName}`;
+    return contact && fullName(contact);
   });
 
   private readonly mayRead = computed(() => {

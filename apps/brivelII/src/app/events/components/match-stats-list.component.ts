@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, input, output } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -70,7 +71,7 @@ export class MatchStatsListComponent {
     return this.statistics().map((stat) => {
       const contact =
         stat.userAccountId && !stat.opposition ? this.book.getContactSync(stat.userAccountId) : undefined;
-      const name = stat.opposition ?? (contact ? `${contact.firstName} ${contact.lastName}` : '');
+      const name = stat.opposition ?? (contact ? fullName(contact) : '');
       const key = stat.event?.keyName ?? '';
       const icon = eventStatData.find(({ keyName }) => keyName === key)?.icon;
       return { stat, contact, name, key, icon };

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import {
   Component,
   computed,
@@ -135,7 +136,7 @@ export class TicketBookingComponent {
       .filter(
         ({ firstName, lastName, userAccountId }) =>
           !taken.has(userAccountId) &&
-          [`${firstName} ${lastName}`, `${firstName}${lastName}`].some((full) =>
+          [fullName({ firstName, lastName }), `${firstName}${lastName}`].some((full) =>
             full.toLowerCase().includes(name),
           ),
       )
@@ -161,9 +162,7 @@ export class TicketBookingComponent {
 
   protected nameOf({ userAccountId, name }: CoveredPerson): string {
     const member = userAccountId > 0 ? this.contactOf(userAccountId) : undefined;
-    return member
-      ? `${member.firstName} ${member.lastName}`
-      : name || this.language.text('events.tickets.guest');
+    return member ? fullName(member) : name || this.language.text('events.tickets.guest');
   }
 
   protected namesOn(invoice: Invoice): string {

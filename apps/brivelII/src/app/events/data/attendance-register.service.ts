@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { computed, effect, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { CheckInService } from '@app/check-in/data/check-in.service';
@@ -245,7 +246,7 @@ export class AttendanceRegisterService {
   private nameOf({ contact }: EventUser): string {
     if (!contact) return 'zzz';
     const { firstName, lastName } = contact;
-    return (this.lastFirst() ? `${lastName} ${firstName}` : `${firstName} ${lastName}`).toLowerCase();
+    return (this.lastFirst() ? `${lastName} ${firstName}` : fullName({ firstName, lastName })).toLowerCase();
   }
 }
 

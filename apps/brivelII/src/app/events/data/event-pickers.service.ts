@@ -16,7 +16,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { managesEvent } from '@common/events';
-import { labelsById } from '@common/members';
+import { fullName, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -210,9 +210,8 @@ export class EventPickersService {
     }
     const [only] = added;
     if (contacts.length === 1 && only) {
-      const { firstName = '', lastName = '' } = only.eventUser.contact ?? {};
-      const fullName = `${firstName} ${lastName}`;
-      void this.toasts.presentToast(this.language.text('events.detail.invitedSingle', { fullName }));
+      const invited = { fullName: fullName(only.eventUser.contact ?? {}) };
+      void this.toasts.presentToast(this.language.text('events.detail.invitedSingle', invited));
     } else if (contacts.length !== 1) {
       const count = added.length;
       void this.toasts.presentToast(this.language.text('events.detail.invitedMultiple', { count }));

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -262,5 +263,5 @@ export class EventSelectionService {
 }
 
 function nameOf({ contact }: EventUser): string {
-  return contact ? `${contact.firstName} ${contact.lastName}` : '';
+  return contact ? fullName(contact) : '';
 }

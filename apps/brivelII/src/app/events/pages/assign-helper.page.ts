@@ -19,7 +19,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -68,7 +68,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
         contact.userAccountId !== this.currentUser().userAccountId &&
         !isDeletedMember(contact) &&
         isListed(contact, this.club()) &&
-        foldText(`${contact.firstName} ${contact.lastName}`).includes(term) &&
+        foldText(fullName(contact)).includes(term) &&
         (!!term || invited.has(contact.userAccountId)),
     );
     const isInvited = ({ userAccountId }: Contact) => (invited.has(userAccountId) ? 0 : 1);

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
@@ -272,16 +273,14 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const rows = this.rows().map((row) => {
       const { contact, invoice, eventStatus, guestsPaidFor, paidWithAutoPay } = row;
       return [
-        contact ? `${contact.firstName} ${contact.lastName}` : '',
+        contact ? fullName(contact) : '',
         invoice.invoiceProducts.map(({ title }) => title).join(', '),
         invoice.reference,
         this.language.text(`teamPayments.review.${paidWithAutoPay ? 'autoPay' : eventStatus}`),
         invoice.paymentType ?? '',
         amountAsked(invoice).toFixed(2),
         day(invoice.paidTimestamp),
-        guestsPaidFor
-          .map(({ user, name }) => (user ? `${user.firstName} ${user.lastName}` : name))
-          .join(', '),
+        guestsPaidFor.map(({ user, name }) => (user ? fullName(user) : name)).join(', '),
         invoice.notes ?? '',
       ];
     });
@@ -341,7 +340,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
         'The following people have paid for this event but are no longer linked to it. Re-link them to the event to see them in the list.',
       backdropDismiss: false,
       inputs: people.map(({ firstName, lastName }, value) => ({
-        ...{ type: 'checkbox', label: `${firstName} ${lastName}`, value, checked: true },
+        ...{ type: 'checkbox', label: fullName({ firstName, lastName }), value, checked: true },
       })),
       buttons: [
         { text: 'Not now', role: 'cancel' },

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
@@ -515,9 +516,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   /** False keeps the table open. */
   private async applyLongTerm({ removeFromDraft, addToDraft }: DraftChange): Promise<boolean> {
     if (removeFromDraft.length) {
-      const names = removeFromDraft
-        .map(({ contact }) => `${contact.firstName} ${contact.lastName}`)
-        .join(' & ');
+      const names = removeFromDraft.map(({ contact }) => fullName(contact)).join(' & ');
       const isSure = await this.alerts.confirm(
         'events.longTerm.remove',
         this.language.text('events.longTerm.removeText', { names }),

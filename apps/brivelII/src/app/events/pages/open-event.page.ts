@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import {
   afterNextRender,
   Component,
@@ -199,7 +200,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { cancelledById } = this.view.event()?.responseOptions ?? {};
     if (!cancelledById || !this.view.isCancelled()) return undefined;
     const contact = this.book.getContactSync(cancelledById);
-    return { name: contact ? `${contact.firstName} ${contact.lastName}` : '' };
+    return { name: contact ? fullName(contact) : '' };
   });
   /** What others answered is to be seen, by who takes part or manages it. */
   protected readonly showsOthers = computed(() => {

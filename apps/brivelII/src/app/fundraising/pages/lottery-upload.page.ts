@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
 import { datePicker } from '@app/events/events.screens';
@@ -148,7 +149,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   protected readonly namesList = signal<readonly Sale[]>([]);
   private readonly members = signal<readonly Contact[]>([]);
   private readonly names = computed(
-    () => new Map(this.members().map((one) => [one.userAccountId, `${one.firstName} ${one.lastName}`])),
+    () => new Map(this.members().map((one) => [one.userAccountId, fullName(one)])),
   );
   private readonly missing = computed(() => this.namesList().filter(({ userAccountId }) => !userAccountId));
   /** Who bought several tickets counts once. */

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import {
   Component,
   computed,
@@ -232,7 +233,7 @@ export class EditTeamDetailPage {
 
   /** Who would be on no team any more. Two are named. */
   private nobodyElse(members: readonly Contact[]): string {
-    const names = members.map(({ firstName, lastName }) => `${firstName} ${lastName}`);
+    const names = members.map(fullName);
     const others = names.length - 2;
     const list =
       others > 0

@@ -16,7 +16,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -238,7 +238,7 @@ export class EmailReportsPage {
     if (this.mode() === 'select') return member && this.toggle(item);
     const text = (key: string) => this.language.text(`clubTools.mail.${key}`);
     const sheet = await this.sheets.create({
-      header: member ? `${member.firstName} ${member.lastName}` : item.obscuredUserName,
+      header: member ? fullName(member) : item.obscuredUserName,
       buttons: [
         ...(member
           ? [

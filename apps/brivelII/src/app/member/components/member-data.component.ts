@@ -6,7 +6,7 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { ageOf } from '@common/members';
+import { fullName, ageOf } from '@common/members';
 import { choicesOf, chosenIn, MEDICAL } from '@common/registration-options';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
@@ -101,7 +101,7 @@ export class MemberDataComponent {
       if (!value.booleanValue) return text('memberData.unconfirmed');
       const by = this.book.getContactSync(value.userValue ?? 0);
       const date = this.dates.toLocaleString(value.answered ?? 0);
-      return text('memberData.confirmed', { name: by ? `${by.firstName} ${by.lastName}` : '', date });
+      return text('memberData.confirmed', { name: by ? fullName(by) : '', date });
     }
     const answer = value.textValue ?? '';
     const listed = type === 'MULTInMULTIANSWER' && chosenIn(answer, choicesOf(question)).join(', ');

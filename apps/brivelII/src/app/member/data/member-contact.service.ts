@@ -10,7 +10,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EmailComposerService } from '@app/shared/data/email-composer.service';
 import { ModalService } from '@app/shared/modal.service';
-import { ageGroupOf, isWaiting } from '@common/members';
+import { fullName, ageGroupOf, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mailRecipients } from './member-page';
@@ -79,7 +79,7 @@ export class MemberContactService {
       to: [first],
       from: this.account.getCurrentUser(),
       currentClub: this.book.currentClub,
-      subject: ageGroupOf(contact) === 'under18' ? `RE: ${contact.firstName} ${contact.lastName}` : '',
+      subject: ageGroupOf(contact) === 'under18' ? `RE: ${fullName(contact)}` : '',
     });
     if (!composed?.sent || routed) return false;
     void this.toasts.presentToast('contactDetail.mail.sent');

@@ -5,7 +5,16 @@ import { filterQuestions, sectionsOf } from '@common/registration-questions';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { ageGroupOf, ageOf, isDeletedMember, isLive, isOfAge, isWaiting, relativeIds } from '@common/members';
+import {
+  fullName,
+  ageGroupOf,
+  ageOf,
+  isDeletedMember,
+  isLive,
+  isOfAge,
+  isWaiting,
+  relativeIds,
+} from '@common/members';
 import { MEDICAL } from '@common/registration-options';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
@@ -48,7 +57,7 @@ export class MemberViewService {
   readonly contact = computed(() => this.known() ?? this.given());
   readonly fullName = computed(() => {
     const contact = this.contact();
-    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+    return contact ? fullName(contact) : '';
   });
   readonly guardians = computed(() => this.relatives('guardians'));
   readonly dependants = computed(() => this.relatives('dependants'));

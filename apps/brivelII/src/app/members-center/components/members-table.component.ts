@@ -28,7 +28,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
-import { ageOf, isAdult, isDeletedMember, readGender } from '@common/members';
+import { ageOf, fullName, isAdult, isDeletedMember, readGender } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -100,7 +100,7 @@ export class MembersTableComponent implements OnInit {
   };
   protected readonly headings = 'manageClub.membersCenter.columnHeading.';
   protected readonly idOf = ({ userAccountId }: Contact) => userAccountId;
-  protected readonly nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
+  protected readonly nameOf = fullName;
 
   protected readonly visible = computed(() => {
     const [columns, edited] = [this.table.columns(), this.editor.mode()];

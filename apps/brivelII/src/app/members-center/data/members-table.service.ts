@@ -20,7 +20,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import type { StackPage } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
+import { fullName, isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail, type MemberSort, sortedMembers } from './member-order';
 import { DECLINED, has, searchMembers, sortedTags, WAITING } from './member-search';
@@ -371,11 +371,11 @@ function written(
   const family = [member.guardians, member.dependants].flatMap((links) =>
     Object.keys(links?.[addressBookId] ?? {}).flatMap((id) => {
       const relative = byId.get(Number(id));
-      return relative ? `${relative.firstName} ${relative.lastName}` : [];
+      return relative ? fullName(relative) : [];
     }),
   );
   return [
-    ...[`${firstName} ${lastName}`, email, occupation, String(userAccountId), address?.notes],
+    ...[fullName({ firstName, lastName }), email, occupation, String(userAccountId), address?.notes],
     ...mobiles.map(({ number }) => String(number)),
     ...addressLabels.flatMap((place) => {
       const label = isLive(place) && labels.get(place.contactLabelId);

@@ -67,7 +67,7 @@ export function printedAnswer(
     const by = find(answer.userValue ?? 0);
     const relation = by?.dependants?.[addressBookId]?.[userAccountId]?.relationshipType;
     const isOther = !!by && by.userAccountId !== userAccountId;
-    const name = by ? `${by.firstName} ${by.lastName}${isOther && relation ? ` (${relation})` : ''}` : '';
+    const name = by ? `${fullName(by)}${isOther && relation ? ` (${relation})` : ''}` : '';
     const when = answer.answered ? day(answer.answered, 'dd/MM/yyyy, HH:mm') : '';
     return [name, when].filter(Boolean).join(', ');
   }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import {
   Component,
   computed,
@@ -345,7 +346,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     const refusals = new Map<number, string>();
     const nameOf = (row: ImportRow) => {
       const { firstName, lastName } = personOf(row, this.columns(), options);
-      return `${firstName} ${lastName}`.trim();
+      return fullName({ firstName, lastName });
     };
     const isComplete = await this.progress.each(
       'contactsImport.importing',

@@ -18,7 +18,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
+import { fullName, isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
 import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -133,8 +133,8 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       return;
     }
     const question = this.language.text('familyLinks.removeText', {
-      guardian: `${guardian.firstName} ${guardian.lastName}`,
-      dependant: `${dependant.firstName} ${dependant.lastName}`,
+      guardian: fullName(guardian),
+      dependant: fullName(dependant),
     });
     const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
     if (isMeant) await this.links.remove(guardian.userAccountId, dependant.userAccountId);

@@ -4,7 +4,7 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { Contact, UserRelation } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -189,7 +189,7 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
     return this.members()
       .filter((member) => {
         const { firstName, lastName } = member;
-        const isFound = [`${firstName}${lastName}`, `${firstName} ${lastName}`].some((name) =>
+        const isFound = [`${firstName}${lastName}`, fullName({ firstName, lastName })].some((name) =>
           name.toLowerCase().includes(wanted),
         );
         const { userAccountId: id } = member;

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, input, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -78,9 +79,7 @@ export class MatchMemberPickerComponent extends ModalScreen<Contact> {
   protected readonly shown = computed(() => {
     const wanted = this.typed().trim().toLowerCase();
     return this.listMembers().filter((member) =>
-      [`${member.firstName} ${member.lastName}`, this.teams()(member)].some((text) =>
-        text.toLowerCase().includes(wanted),
-      ),
+      [fullName(member), this.teams()(member)].some((text) => text.toLowerCase().includes(wanted)),
     );
   });
 }

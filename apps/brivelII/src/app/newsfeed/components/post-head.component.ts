@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, input } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { mediaAddress } from '@app/platform/data/addresses';
@@ -70,6 +71,6 @@ export class PostHeadComponent {
   protected readonly name = computed(() => {
     const { socialUser } = this.cardData();
     const { firstName = '', lastName = '' } = this.userFromMap() ?? {};
-    return socialUser?.name ?? `${firstName} ${lastName}`.trim();
+    return socialUser?.name ?? fullName({ firstName, lastName });
   });
 }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
 
@@ -129,9 +130,7 @@ interface Named {
 
 export function peopleOf({ interactionUsers = [] }: Pick<Notification, 'interactionUsers'>): Named[] {
   return interactionUsers.map((entry) =>
-    'userAccount' in entry
-      ? entry.userAccount
-      : { firstName: entry.firstName, fullName: `${entry.firstName} ${entry.lastName}` },
+    'userAccount' in entry ? entry.userAccount : { firstName: entry.firstName, fullName: fullName(entry) },
   );
 }
 

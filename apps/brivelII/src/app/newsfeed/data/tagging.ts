@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
 import type { Contact } from '@common/wire/contacts';
@@ -26,7 +27,7 @@ export function findTagged(
     const begins = (name: string) => ` ${foldText(name)}`.includes(` ${named}`);
     const found = members.filter(
       ({ firstName, lastName, teams: onTeams = '' }) =>
-        begins(`${firstName} ${lastName}`) || (!!named && begins(unescapeMarkup(onTeams))),
+        begins(fullName({ firstName, lastName })) || (!!named && begins(unescapeMarkup(onTeams))),
     );
     const rest = words.slice(count).join(' ');
     if (found.length) return { found, teams: named ? teams.filter(({ name }) => begins(name)) : [], rest };

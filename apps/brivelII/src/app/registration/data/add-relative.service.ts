@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ageOf, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
+import { fullName, ageOf, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type { RegistrationPerson, RegistrationSaveResult } from '@common/wire/registration';
 import type { OpenClub } from '@common/wire/registration';
@@ -126,8 +126,7 @@ export class AddRelativeService {
 
   /** Without a number or address: the account stays as it is. */
   private personOf({ userAccountId, firstName, lastName, dob }: Member): RegistrationPerson {
-    const fullName = `${firstName} ${lastName}`;
-    const names = { firstName, lastName, fullName };
+    const names = { firstName, lastName, fullName: fullName({ firstName, lastName }) };
     return { ...this.register.newPerson(), ...names, userAccountId, dateOfBirth: dob ?? '' };
   }
 }

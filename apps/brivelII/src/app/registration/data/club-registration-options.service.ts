@@ -6,7 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { isDeletedMember, relativeIds } from '@common/members';
+import { fullName, isDeletedMember, relativeIds } from '@common/members';
 import { filterQuestions, isOpen, questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
@@ -142,7 +142,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const { userAccountId, firstName, lastName } = member;
     return {
       userAccountId,
-      name: `${firstName} ${lastName}`,
+      name: fullName({ firstName, lastName }),
       isGuardian: asked.ageGroup === 'GUARDIANS',
       reason: { unanswered, reason: asked.reason },
     };

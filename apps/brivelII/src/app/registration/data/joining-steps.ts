@@ -1,7 +1,7 @@
 import { computed, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { countries } from '@common/countries';
-import { ageOf, isAdult } from '@common/members';
+import { fullName, ageOf, isAdult } from '@common/members';
 import type {
   OpenClub,
   RegistrationLabel,
@@ -225,7 +225,7 @@ export class JoiningSteps {
     const names = this.players().map(({ firstName }) => firstName);
     const child = await this.ask.knownChild(names);
     if (!child) return;
-    this.knownChildren.set(`${child.firstName} ${child.lastName}`, child.userAccountId ?? 0);
+    this.knownChildren.set(fullName(child), child.userAccountId ?? 0);
     fillForm(this.dependantDetailsForm(), child);
   }
 

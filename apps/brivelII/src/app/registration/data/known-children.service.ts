@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { relativeIds } from '@common/members';
+import { fullName, relativeIds } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
 import type { AlertButton } from '@ionic/angular';
@@ -38,7 +38,7 @@ export class KnownChildrenService {
       header: 'createProfilePage.autocomplete',
       inputs: children.map(({ userAccountId, firstName, lastName }) => ({
         type: 'radio' as const,
-        label: `${firstName} ${lastName}`,
+        label: fullName({ firstName, lastName }),
         value: userAccountId,
         handler: () => {
           alert.buttons = buttons(true);

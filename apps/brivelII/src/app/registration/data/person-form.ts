@@ -2,7 +2,7 @@ import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/f
 import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
 import { dateOfBirthValidator, mailValidators } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
-import { birthdayToDay, dayToBirthday, readGender } from '@common/members';
+import { fullName, birthdayToDay, dayToBirthday, readGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 
 /** What a form may ask of a person. A form that lacks one of these doesn't ask for it. */
@@ -76,7 +76,7 @@ export function toPerson(forms: PersonForm[], before: RegistrationPerson): Regis
   return {
     ...before,
     ...names,
-    fullName: `${names.firstName} ${names.lastName}`,
+    fullName: fullName(names),
     email: email.trim().toLowerCase(),
     mobileObj: read
       ? { formattedNumber: read.formattedNumber, number: read.number, countryCode: read.countryCode }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -91,7 +92,7 @@ export class Page1aPage extends StepPage {
       ...this.clubRegService.newPerson(),
       ...{ userAccountId, userHash, firstName, lastName, email, gender },
       ...{
-        fullName: `${firstName} ${lastName}`,
+        fullName: fullName({ firstName, lastName }),
         dateOfBirth: dob ?? '',
         mobileNumber: this.numbers()[0] ?? '',
       },

@@ -15,7 +15,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { followJob } from '@app/shared/data/follow-job';
 import { Environment } from '@common/environment';
-import { isLive, labelsById } from '@common/members';
+import { fullName, isLive, labelsById } from '@common/members';
 import type { Rights } from '@common/rights';
 import type { Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel, RecentSearches } from '@common/wire/contacts';
@@ -251,7 +251,7 @@ export class OmniSearchService {
       });
       const document = {
         repoId: ref,
-        title: `${data.firstName} ${data.lastName}`,
+        title: fullName(data),
         body: teams.join(', '),
         body2: data.voucherAdministrator ? 'Club Admin.' : '',
       };
@@ -342,7 +342,7 @@ export class OmniSearchService {
     const { userAccountId: me } = this.account.getCurrentUser();
     return conversationUsers.flatMap(({ userAccountId }) => {
       const contact = userAccountId === me ? undefined : this.book.getContactSync(userAccountId);
-      return contact ? `${contact.firstName} ${contact.lastName}` : [];
+      return contact ? fullName(contact) : [];
     });
   }
 

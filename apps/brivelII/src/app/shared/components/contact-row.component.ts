@@ -4,7 +4,7 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isWaiting } from '@common/members';
+import { fullName, isWaiting } from '@common/members';
 import { roleInTeam } from '@common/role-in-team';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -46,7 +46,7 @@ export class ContactRowComponent {
   readonly requiredTeamProducts = input<{ stripeProductId: number; title?: string }[]>();
   readonly selected = model(false);
 
-  protected readonly name = computed(() => `${this.contact().firstName} ${this.contact().lastName}`);
+  protected readonly name = computed(() => fullName(this.contact()));
   /** The club entered them and they never signed up, or nobody let them in yet. */
   protected readonly pending = computed(() => {
     const contact = this.contact();

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -109,7 +110,7 @@ export class RegQuestionComponent {
     const { title, websiteDomain = '' } = this.currentClub();
     const { firstName, lastName } = this.account.getCurrentUser();
     return text
-      .replaceAll('!{fullName}', escapeMarkup(this.fullName() || `${firstName} ${lastName}`))
+      .replaceAll('!{fullName}', escapeMarkup(this.fullName() || fullName({ firstName, lastName })))
       .replaceAll('!{clubName}', escapeMarkup(title))
       .replaceAll('!{website}', escapeMarkup(websiteDomain));
   }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import {
   afterNextRender,
@@ -43,7 +44,7 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   protected readonly filteredContactList = computed(() => {
     const text = this.typed().toLowerCase();
     return this.members().filter(({ firstName, lastName }) =>
-      `${firstName} ${lastName}`.toLowerCase().includes(text),
+      fullName({ firstName, lastName }).toLowerCase().includes(text),
     );
   });
 

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
@@ -21,7 +22,7 @@ export class HandbookService {
     const { host, token } = Environment.mailingList;
     // The names of the fields are those of the list.
     const reader = [
-      `cm-name=${encodeURIComponent(`${firstName} ${lastName}`)}`,
+      `cm-name=${encodeURIComponent(fullName({ firstName, lastName }))}`,
       `cm-yhciul-yhciul=${encodeURIComponent(email)}`,
       `cm-f-jruuutd=${encodeURIComponent(teamName)}`,
     ].join('&');

@@ -17,7 +17,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { birthdayToDay, dayToBirthday, genders, readGender } from '@common/members';
+import { fullName, birthdayToDay, dayToBirthday, genders, readGender } from '@common/members';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
@@ -102,7 +102,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const { controls } = this.form;
     const known = {
       ...{ email, gender: readGender(gender), dob: birthdayToDay(dob) },
-      fullName: `${firstName} ${lastName}`.trim(),
+      fullName: fullName({ firstName, lastName }),
     };
     for (const [name, value] of Object.entries(known)) {
       const control = controls[name as keyof typeof known];

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
@@ -90,7 +91,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
     if (!record) return;
     const { firstName, lastName, mobileNumber, email } = record;
     const found = await this.ncos.asyncNewUserCheck({
-      fullName: `${firstName} ${lastName}`.trim(),
+      fullName: fullName({ firstName, lastName }),
       mobileObj: { e164Number: mobileNumber },
       email,
     });

@@ -14,7 +14,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { relativeIds } from '@common/members';
+import { fullName, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -194,7 +194,7 @@ export class StrivoBoxComponent {
     const saved = await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: Date.now() });
     if (!saved || !members.length) return;
     const message = this.language.text('strivo.invitation', {
-      coachName: `${me.firstName} ${me.lastName}`,
+      coachName: fullName(me),
       teamName: name,
     });
     const sent = await told(

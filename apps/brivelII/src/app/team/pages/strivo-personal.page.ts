@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { isCurrent, isLive } from '@common/members';
+import { fullName, isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -57,7 +57,7 @@ export class StrivoPersonalPage {
   );
   protected readonly name = computed(() => {
     const { firstName, lastName } = this.contact() ?? this.me();
-    return `${firstName} ${lastName}`;
+    return fullName({ firstName, lastName });
   });
   protected readonly canSync = computed(
     () => this.health.canRead && this.userAccountId() === this.me().userAccountId,

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject, input, output } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -82,7 +83,9 @@ export class ResourceTagComponent {
     const tag = this.tag();
     if (targetType === 'USER_ACCOUNT') {
       const { firstName, lastName } = this.member() ?? tag;
-      return firstName || lastName ? { icon: 'person-outline', name: `${firstName} ${lastName}` } : undefined;
+      return firstName || lastName
+        ? { icon: 'person-outline', name: fullName({ firstName, lastName }) }
+        : undefined;
     }
     if (targetType === 'CONTACT_LABEL') {
       const { name, displayTeam } =

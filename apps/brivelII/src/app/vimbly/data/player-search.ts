@@ -1,4 +1,4 @@
-import { isCurrent, isLive } from '@common/members';
+import { fullName, isCurrent, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
@@ -36,7 +36,7 @@ export function searchPlayers(
   const wanted = term.trim().toLowerCase();
   if (!wanted) return [...near];
   const isNamed = ({ firstName, lastName }: Contact) =>
-    `${firstName} ${lastName}`.toLowerCase().includes(wanted);
+    fullName({ firstName, lastName }).toLowerCase().includes(wanted);
   const found = near.filter(
     (contact) =>
       isNamed(contact) ||

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { foldText } from '@app/shared/data/words';
 import { isLiveEvent, startOf } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -22,11 +23,8 @@ export function searchTags(term: string, { people, teamsOf, teams, events }: Tag
   const has = (...texts: (string | undefined)[]) =>
     texts.some((text) => foldText(text ?? '').includes(wanted));
   const isPerson = (one: Contact) =>
-    has(
-      `${one.firstName} ${one.lastName}`,
-      teamsOf(one),
-      ...(one.dravoVouchers ?? []).map(({ club }) => club),
-    ) || one.userAccountId === Number(wanted);
+    has(fullName(one), teamsOf(one), ...(one.dravoVouchers ?? []).map(({ club }) => club)) ||
+    one.userAccountId === Number(wanted);
   const peopleFound = people.filter(isPerson).map((person): Found => ({ person }));
   const teamsFound = teams
     .filter((team) => has(team.name, team.emailUserName))

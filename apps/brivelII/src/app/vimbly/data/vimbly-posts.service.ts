@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -172,7 +173,7 @@ export class VimblyPostsService {
     const profile = sectionOf(post, 'Profile');
     if (profile) {
       const { firstName = '', lastName = '' } = profile.data.modifications ?? {};
-      title += firstName || lastName ? ` ${escape(`${firstName} ${lastName}`)}` : ' No name';
+      title += firstName || lastName ? ` ${escape(fullName({ firstName, lastName }))}` : ' No name';
     }
     return title;
   }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { NgComponentOutlet } from '@angular/common';
 import {
   ChangeDetectorRef,
@@ -343,7 +344,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const { type } = this.post();
     const title = this.language.text(`Vimbly.builder.title.${type}`);
     const player = type === 'profile' && sectionOf(this.post(), 'Profile')?.data.modifications;
-    if (player) return `${title}: ${player.firstName} ${player.lastName}`;
+    if (player) return `${title}: ${fullName(player)}`;
     const match =
       (type === 'result' || type === 'teamsheet') && sectionOf(this.post(), 'EventInfo')?.data.modifications;
     return match ? `${title}: ${match.teamName} vs ${match.opponent}` : title;

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -131,7 +132,7 @@ export class WebPagesService extends WebPages {
   async holderOf({ lockUserId, lockTimeStamp = 0 }: PageLayout): Promise<PageHolder> {
     const [contact] = lockUserId ? await this.book.getMissingContact(lockUserId) : [];
     const text = this.language.text('website.lock.by', {
-      name: contact ? `${contact.firstName} ${contact.lastName}` : this.language.text('website.lock.unknown'),
+      name: contact ? fullName(contact) : this.language.text('website.lock.unknown'),
       time: this.dates.toFormat(lockTimeStamp, 'HH:mm:ss'),
       date: this.dates.toFormat(lockTimeStamp, 'ccc, d LLL yy'),
     });

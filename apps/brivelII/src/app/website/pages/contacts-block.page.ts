@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -152,7 +153,7 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
 
   protected nameOf(entry: BlockContact): string {
     const contact = this.contactOf(entry);
-    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+    return contact ? fullName(contact) : '';
   }
 
   protected async add(): Promise<void> {

@@ -39,7 +39,7 @@ import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { parseColour } from '@common/colours';
 import { Environment } from '@common/environment';
-import { isLive } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import type { PageTag, SitePage, SubPage } from '@common/wire/website';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -195,7 +195,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly author = computed(() => {
     const id = Number(this.draft.layout()?.authorId);
     const contact = id ? this.contact(id) : undefined;
-    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+    return contact ? fullName(contact) : '';
   });
   /** Follows the members as they come. */
   private readonly known = toSignal(this.book.viewAddressBook);
@@ -446,7 +446,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.draft.change({ authorId });
     this.draft.changeData({ authorId });
     if (chosen === 'none' || authorId === this.user.getCurrentUser().userAccountId) return;
-    const name = `${chosen.firstName} ${chosen.lastName}`;
+    const name = fullName(chosen);
     const isMatch = this.event.hasValue() && !!this.event.value() && this.isOfMatch();
     const alert = await this.alerts.create({
       header: isMatch ? 'website.editor.assignMatch' : 'website.editor.assign',

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
@@ -74,6 +75,6 @@ export class SponsorsInMailComponent extends ModalScreen<void> {
   protected readonly names = computed(() => {
     const { title } = this.account.clubService.getCurrentClub();
     const club = title.length > 10 ? `${title.slice(0, 10)}...` : title;
-    return { club, name: `${this.user.firstName} ${this.user.lastName}` };
+    return { club, name: fullName(this.user) };
   });
 }

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
@@ -75,7 +76,7 @@ export class SiteOpenEventService {
       competition: await this.competition(event),
       goalScorers: scorers.map((id) => {
         const scorer = named(people.get(id));
-        return scorer ? `${scorer.firstName} ${scorer.lastName}` : ' ';
+        return scorer ? fullName(scorer) : ' ';
       }),
       selectedTeam: isShown ? team.map(({ contact }) => named(contact)) : [],
       hasHiddenTeam: !isShown && team.length > 0,

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { smallPicture } from '@app/platform/data/addresses';
 import { markup, type Markup } from '@app/platform/data/markup';
@@ -46,7 +47,7 @@ export class SquadHtmlService {
     { title, useProfileImage, canMessage }: Pick<BlockContact, 'title' | 'useProfileImage' | 'canMessage'>,
   ): Promise<Markup> {
     const { userAccountId, firstName, lastName, portraitSource, hasProfileImage } = contact;
-    const name = `${firstName} ${lastName}`;
+    const name = fullName({ firstName, lastName });
     const photo =
       useProfileImage && hasProfileImage && portraitSource
         ? markup`<img src="${smallPicture(portraitSource, 240)}" alt="" loading="lazy">`

@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { autoPayAccount } from '@common/auto-pay';
-import { isDeletedMember, relativeIds } from '@common/members';
+import { fullName, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { ChangedMember } from '../accounts.screens';
@@ -29,7 +29,7 @@ export class AutoPayUtilsService {
     if (method === undefined) return undefined;
     const hasAgreed = !!member.address.clubData?.autoPay?.paymentMethod;
     const found = !method ? 'hasNot' : hasAgreed ? 'has' : 'notAgreed';
-    const name = `${member.firstName} ${member.lastName}`;
+    const name = fullName(member);
     void this.toasts.presentToast(this.language.text(`autoPay.check.${found}`, { name }));
     return this.note(member, method);
   }

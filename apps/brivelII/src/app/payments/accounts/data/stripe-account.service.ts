@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { told } from '@app/session/data/told';
@@ -371,7 +372,7 @@ export class StripeAccountService {
     const { firstName, lastName, address } = this.user;
     const country = address?.country ?? '';
     return {
-      userName: `${firstName} ${lastName}`,
+      userName: fullName({ firstName, lastName }),
       lineOne: address?.address1 ?? '',
       lineTwo: address?.address2 ?? '',
       city: address?.city ?? '',

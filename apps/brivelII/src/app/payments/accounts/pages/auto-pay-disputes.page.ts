@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { Component, computed, effect, inject, linkedSignal, resource, signal } from '@angular/core';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
@@ -106,9 +107,7 @@ export class AutoPayDisputesPage {
   protected async openStatement(statement: AutoPayStatement, contact?: Contact): Promise<void> {
     if (this.working()) return;
     if (this.currentPage() === 'Disputes') return this.review(statement, contact);
-    const name = contact
-      ? `${contact.firstName} ${contact.lastName}`
-      : this.language.text('autoPay.disputes.noContact');
+    const name = contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact');
     const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);
     const canTake = isFailed && statement.stripeInvoices.length > 0;

@@ -14,7 +14,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { amountAsked, instalmentNumber, isOwnWish, isPastDue, planTotal } from '@common/invoices';
-import { isLive, relativeIds } from '@common/members';
+import { fullName, isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -301,6 +301,6 @@ export class ContactInvoiceComponent {
   private nameOf(userAccountId: number | undefined): string {
     this.members();
     const contact = userAccountId ? this.book.getContactSync(userAccountId) : undefined;
-    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+    return contact ? fullName(contact) : '';
   }
 }

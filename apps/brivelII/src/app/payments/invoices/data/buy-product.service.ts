@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -105,7 +106,7 @@ export class BuyProductService {
     return this.invoices.createInvoices({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
       description: this.language.text('payments.memberships.purchasedBy', {
-        name: `${firstName} ${lastName}`,
+        name: fullName({ firstName, lastName }),
       }),
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
     });

@@ -15,7 +15,7 @@ import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { amountAsked, instalmentNumber } from '@common/invoices';
-import { relativeIds } from '@common/members';
+import { fullName, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
@@ -404,7 +404,7 @@ export class InvoiceOptionsService {
 }
 
 const nameOf = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>
-  contact ? `${contact.firstName} ${contact.lastName}` : '';
+  contact ? fullName(contact) : '';
 
 function lineText(
   { title, instalmentCount = 1 }: Invoice['invoiceProducts'][number],

@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { ClubRecord } from '@common/wire/session';
 import { type CentreColumns, columnsOf } from './centre-columns';
@@ -66,7 +67,7 @@ export function cellOf(
   const day = (time: number) => (time > 0 ? dates.toFormat(time, 'dd/MM/yy') : '');
   const cells: Record<string, () => string | number> = {
     membershipId: () => contact.userAccountId,
-    fullName: () => `${contact.firstName} ${contact.lastName}`,
+    fullName: () => fullName(contact),
     teams: () => row.teams,
     seasonOptIn: () => (optIn(row, club) === 'in' ? 'Yes' : 'No'),
     active: () => (days !== 0 && days < 1000 ? days : ''),

@@ -15,7 +15,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { isCurrent, isLive } from '@common/members';
+import { fullName, isCurrent, isLive } from '@common/members';
 import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -247,7 +247,7 @@ export class PaymentCenterService {
   private arrive(contact: Contact, known: string, unknown = 'paymentCenter.memberJoined'): void {
     const { firstName, lastName, userAccountId } = contact;
     const before = this.everybody.list?.find((member) => member.userAccountId === userAccountId);
-    void this.toasts.presentToast(`${firstName} ${lastName}`, before ? known : unknown);
+    void this.toasts.presentToast(fullName({ firstName, lastName }), before ? known : unknown);
     if (this.everybody.list) this.newUser.next(contact);
   }
 

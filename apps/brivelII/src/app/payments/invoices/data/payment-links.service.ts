@@ -55,11 +55,11 @@ export class PaymentLinksService {
     const { firstName, lastName } = contact;
     const sent = await this.invoices.sendEmail({
       templateId: Environment.paymentOverdueTemplate,
-      ...{ name: `${firstName} ${lastName}`, email },
+      ...{ name: fullName({ firstName, lastName }), email },
       dataMap: {
         ...mailBranding(this.clubs.getCurrentClub()),
         ...{ theLink, firstName, lastName },
-        fromName: `${sender.firstName} ${sender.lastName}`,
+        fromName: fullName(sender),
         fromEmail: sender.email,
         note: this.language.text('teamPayments.overdueNote'),
       },

@@ -27,7 +27,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { amountAsked, collectorOf, instalmentNumber } from '@common/invoices';
 import type { Known } from '@common/first-known';
-import { labelsById } from '@common/members';
+import { fullName, labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -356,7 +356,7 @@ export class PaymentCentreReportsPage {
       case 'memberId':
         return String(row.userAccountId);
       case 'memberName':
-        return contact ? `${contact.firstName} ${contact.lastName}` : this.say('deletedMember');
+        return contact ? fullName(contact) : this.say('deletedMember');
       case 'productDetail':
         return [
           (row.amendedAmountTimestamp ?? -1) > -1 ? this.say('amended') : '',
@@ -364,7 +364,7 @@ export class PaymentCentreReportsPage {
           [row.productTitle, this.instalment(row), row.invoiceEvent?.title].filter(Boolean).join(', '),
           row.collectedByContact
             ? this.say('takenBy', {
-                name: `${row.collectedByContact.firstName} ${row.collectedByContact.lastName}`,
+                name: fullName(row.collectedByContact),
               })
             : '',
         ]
@@ -430,7 +430,7 @@ export class PaymentCentreReportsPage {
       return Object.keys(relations)
         .flatMap((id) => {
           const guardian = this.byId().get(Number(id));
-          return guardian ? `${guardian.firstName} ${guardian.lastName}` : [];
+          return guardian ? fullName(guardian) : [];
         })
         .join(', ');
     }

@@ -1,5 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
@@ -9,8 +11,9 @@ import { passView } from '../products.screens';
 /** Passes admit to several events. */
 @Injectable({ providedIn: 'root' })
 export class PassService {
-  private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
 
   /** Those that are on sale now. */
   filterForDisplay(products: readonly Product[] | undefined, now = Date.now()): Product[] {
@@ -30,8 +33,8 @@ export class PassService {
 
   /** The next first; none when that can't be found out. */
   async getLinkedPassEvents(stripeProductId: number): Promise<EventFixture[]> {
-    const events = (await this.events.linkedPassEvents(stripeProductId)) || [];
-    return events
+    const answer = await told(this.toasts, this.wss.request('productEventFixtures', { stripeProductId }));
+    return ((answer && answer.eventFixtures) || [])
       .filter(({ deletedDate }) => deletedDate === -1)
       .sort((one, other) => one.startDate - other.startDate);
   }

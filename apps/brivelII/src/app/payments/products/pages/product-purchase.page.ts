@@ -18,7 +18,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import { fromMinor, inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -146,7 +146,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const { firstName, lastName, userAccountId } = assignee;
     const price = this.format(this.productInBasket().cost);
     const product = (this.quantity() > 1 ? `${this.quantity()} × ` : '') + this.optionTitle();
-    const name = `${firstName} ${lastName}`;
+    const name = fullName({ firstName, lastName });
     const isSure = await this.alerts.confirm(
       'productPurchase.assign.header',
       this.language.text('productPurchase.assign.ask', { name, product, price }),
@@ -156,7 +156,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const received = await this.askReceived(firstName);
     if (received === undefined) return;
     const seller = this.currentUser();
-    const invoices = await this.invoice(userAccountId, `Sold by ${seller.firstName} ${seller.lastName}`);
+    const invoices = await this.invoice(userAccountId, `Sold by ${fullName(seller)}`);
     if (!invoices) return;
     for (const { stripeInvoiceId } of received ? invoices : []) {
       await this.invoices.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
