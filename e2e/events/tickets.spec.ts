@@ -16,6 +16,8 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   events.set(ball.eventFixtureId, { ...ball, startDate, matchTime, meetTime: -1, endDate: -1 });
   await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const tickets = page.locator('app-ticket-booking');
+  // Until it is known that her son has a ticket, her own is ticked for her.
+  await expect(tickets.getByText('not paid yet')).toBeVisible();
   await tickets.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).click();
   await tickets.getByRole('button', { name: 'Add Guest', exact: true }).click();
   await tickets.getByRole('textbox', { name: 'Guest 1', exact: true }).fill('Ada Lovelace');
