@@ -25,7 +25,9 @@ import type { Author } from '../data/newsfeed.service';
       <app-user-image [contact]="userFromMap()" aria-hidden="true" />
     }
     <div>
-      <b class="clip">{{ cardData().brivelPost ? ('home.newsfeed.intro' | translate) : name() }}</b>
+      <b class="clip">{{
+        name() || ('home.newsfeed.' + (cardData().brivelPost ? 'intro' : 'aMember') | translate)
+      }}</b>
       @if (cardData().posted > 0 && !cardData().brivelPost) {
         <time
           >{{ cardData().posted | dateTime: 'dayDivider' }},
