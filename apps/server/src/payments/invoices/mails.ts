@@ -14,7 +14,7 @@ const templates: Record<string, { subject: string; lines: string[] }> = {
     lines: ['note', 'theLink'],
   },
   [Environment.paymentOverdueTemplate]: {
-    subject: 'A payment is overdue',
+    subject: 'A payment is due',
     lines: ['note', 'theLink'],
   },
 };

@@ -13,6 +13,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { NgTemplateOutlet } from '@angular/common';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -23,6 +24,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -72,6 +74,10 @@ export class AutoPayStatementsComponent {
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly payments = inject(PaymentUtilsService);
+  private readonly hosts = inject(EndpointHostsService);
+  /** Developers see what the provider said. */
+  protected readonly isDev =
+    Environment.devApp || this.hosts.isTestInstance() || this.hosts.isTestInstanceApp();
 
   readonly targetUserAccountId = input<number>();
   readonly currentUser = input.required<CurrentUser>();
