@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
+import { workbook } from '../workbook';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.beforeEach(({ page }) => {
@@ -54,4 +55,13 @@ test('gives members the numbers of a list', async ({ page, server }) => {
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(matching).toBeHidden();
   expect(server.received('updateProfile')).toHaveLength(2);
+});
+
+test('names the line of a list whose number is none', async ({ page }) => {
+  await open(page, 'Import member numbers');
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
+  const buffer = workbook([['Noor Haddad', 20_417], [], ['Wren Ito', '12a']]);
+  await (await choosing).setFiles({ name: 'numbers.xlsx', mimeType: '', buffer });
+  await expect(page.locator('ion-alert')).toContainText('line 3');
 });

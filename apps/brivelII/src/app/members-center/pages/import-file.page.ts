@@ -100,7 +100,10 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
 
   protected readonly read = new Task(async (file: File | undefined) => {
     const sheets = file && (await this.spreadsheets.read(file));
-    if (sheets) await this.close(sheets.map(({ name, rows }) => ({ name, rows: withoutEmptyEdges(rows) })));
+    if (!sheets) return;
+    // A wrong number is named by its line in the sheet, so all lines are kept.
+    const tidy = this.memNumbers() ? (rows: string[][]) => rows : withoutEmptyEdges;
+    await this.close(sheets.map(({ name, rows }) => ({ name, rows: tidy(rows) })));
   });
 
   constructor() {
