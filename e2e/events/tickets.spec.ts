@@ -50,6 +50,7 @@ test.describe('an administrator', () => {
     await page.getByLabel('Cost (£)').fill('6');
     await page.getByRole('button', { name: 'Next', exact: true }).last().click();
     await page.getByRole('button', { name: 'Create Product', exact: true }).click();
+    await expect(choice.getByText('Guest session', { exact: true })).toBeVisible();
     await choice.getByRole('button', { name: 'Save', exact: true }).click();
     await expect(form.getByText('Guest session', { exact: true })).toBeVisible();
   });

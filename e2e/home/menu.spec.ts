@@ -6,9 +6,10 @@ test('a member reads the app in Spanish, and gets all of it fresh', async ({ pag
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Español' }).click();
+  // It is passed in an instant on a quick machine.
+  const emptied = page.waitForURL(/resume$/, { waitUntil: 'commit' });
   await page.getByRole('button', { name: 'Actualizar' }).click();
-
-  await expect(page).toHaveURL(/resume$/);
+  await emptied;
   await expect(page).toHaveURL(/dashboard$/);
   await expect(page.locator('.band').getByText('Saltmarsh Athletic')).toBeVisible();
   await expect(page.locator('ion-modal.show-modal')).toHaveCount(0);

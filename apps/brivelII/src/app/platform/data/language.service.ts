@@ -25,11 +25,18 @@ export class LanguageService {
     () => navigator.languages.find((locale) => known(locale) === this.current()) ?? this.current(),
   );
 
+  private started?: Promise<void>;
+
   constructor() {
     effect(() => (document.documentElement.lang = this.current()));
   }
 
-  async start(): Promise<void> {
+  start(): Promise<void> {
+    this.started = this.begin();
+    return this.started;
+  }
+
+  private async begin(): Promise<void> {
     const stored = await this.storage.get('language');
     await this.show(known(stored ?? '') ?? navigator.languages.map(known).find(Boolean) ?? 'en');
   }
@@ -40,8 +47,9 @@ export class LanguageService {
     await this.storage.set('language', language).catch(() => undefined);
   }
 
-  /** The first page starts with few words. Without a connection the rest comes later. */
+  /** Before the first page there are no words, and on it few. Without a connection the rest comes later. */
   async whole(): Promise<void> {
+    await this.started;
     await this.loader?.complete?.().catch(() => undefined);
   }
 

@@ -34,6 +34,7 @@ export class ToastService {
     position: Position,
     way?: Way,
   ): Promise<void> {
+    await this.language.whole();
     const toast = await this.controller.create({
       header: header && this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
@@ -55,6 +56,7 @@ export class ToastService {
     color?: string,
     id?: string,
   ) {
+    await this.language.whole();
     const toast = await this.controller.create({
       header: this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
