@@ -80,6 +80,7 @@ test('puts the players of a line-up in order, with numbers and a captain', async
   const poster = builder.locator('.poster[role=img]');
   await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
   await builder.locator('.kinds').getByRole('button', { name: 'Players' }).click();
+  await expect(builder.locator('app-teamsheet-players li').first()).toBeVisible();
   await builder.getByRole('button', { name: 'Put in order' }).click();
 
   const order = page.locator('app-organise-teamsheet');
