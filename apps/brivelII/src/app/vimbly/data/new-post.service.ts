@@ -5,7 +5,6 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
-import { firstKnown } from '@common/first-known';
 import { isDeletedMember, isLive } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -27,8 +26,9 @@ import { entriesOf, fixtureRow, ROOM } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { entryOf } from './player-search';
 
-/** Milliseconds. */
-const PATIENCE = 1500;
+/** Milliseconds that a new post waits for its photo, and for the names on it. */
+const PHOTO = 1500;
+const NAMES = 10_000;
 
 /** With what a new post begins. */
 export interface StartData {
@@ -198,10 +198,9 @@ export class NewPostService {
 
   /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
-    const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
     const asked = async () =>
       (await firstValueFrom(this.library.allMediaSub())) ?? (await this.library.refreshMedia()).clubMedia;
-    const all = await Promise.race([asked().catch(() => undefined), late]);
+    const all = await Promise.race([asked().catch(() => undefined), late(PHOTO)]);
     const photos = (all ?? [])
       .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
       .sort((one, other) => other.created - one.created);
@@ -232,8 +231,16 @@ export class NewPostService {
       addressLabels.some(
         (place) => isLive(place) && place.contactLabelId === team.contactLabelId && place.clubRole.isPlayer,
       );
-    const members = await firstKnown(this.book.viewAddressBook);
-    return members.filter((contact) => !isDeletedMember(contact) && isOnTeam(contact)).map(entryOf);
+    await this.membersKnown();
+    return this.book
+      .getViewAddressBook()
+      .filter((contact) => !isDeletedMember(contact) && isOnTeam(contact))
+      .map(entryOf);
+  }
+
+  /** In the first seconds only a few have a name. Without a connection those who are known have to do. */
+  private async membersKnown(): Promise<void> {
+    await Promise.race([this.book.whole(), late(NAMES)]);
   }
 
   /** Who plays, as far as that is known. */
@@ -244,8 +251,7 @@ export class NewPostService {
       throw error;
     });
     const all = invited.get(eventFixtureId) ?? [];
-    // In the first seconds nobody's name is known yet.
-    await firstKnown(this.book.viewAddressBook);
+    await this.membersKnown();
     const isPicked = all.some(isSelected) ? isSelected : isDrafted;
     return all.filter(isPicked).flatMap((invited) => {
       const contact = this.book.getContactSync(invited.userAccountId);
@@ -253,3 +259,5 @@ export class NewPostService {
     });
   }
 }
+
+const late = (time: number) => new Promise<undefined>((resolve) => setTimeout(resolve, time));
