@@ -29,6 +29,6 @@ export class FirstViewService {
 
   /** For a page that can't tell. */
   showSoon(): void {
-    setTimeout(() => this.tell(), LATEST);
+    setTimeout(() => this.show(), LATEST);
   }
 }
