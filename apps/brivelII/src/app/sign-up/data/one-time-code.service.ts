@@ -43,6 +43,7 @@ export class OneTimeCodeService {
   readonly sent = signal<SentCode | undefined>(
     JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
   );
+  private accepted = '';
 
   /** A visitor comes from the product's web site, which knows the name but has no page for the code. */
   async send(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
@@ -84,7 +85,10 @@ export class OneTimeCodeService {
 
   /** Checks the code and signs its owner in. Answers whether that person has a club. */
   async signIn(code: string, remember: boolean): Promise<boolean> {
+    // It can't be used again: its owner is signed in, and gets on as soon as the club can be reached.
+    if (code === this.accepted) throw new RequestError(this.language.text('platform.noConnection'));
     const { user, clubs } = await this.check(code);
+    this.accepted = code;
     const { userAccountId, userHash } = user;
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     this.keep(undefined);
