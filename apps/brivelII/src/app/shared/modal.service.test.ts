@@ -54,3 +54,28 @@ it('opens a screen once for two quick taps, and again later', async () => {
   await vi.waitFor(() => expect(dismiss).toHaveLength(2));
   vi.unstubAllGlobals();
 });
+
+it('takes the questions of a club away before it is left, and stays where one has to be answered', async () => {
+  const getTop = async () => undefined;
+  const stands = (provide: unknown, useValue: object) => ({ provide, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      stands(ModalController, { getTop }),
+      stands(LanguageService, {}),
+      stands(ResolutionService, {}),
+    ],
+  });
+  const ask = (backdropDismiss: boolean) => {
+    const question = document.createElement('ion-alert');
+    const dismiss = vi.fn(async () => (question.remove(), true));
+    document.body.append(Object.assign(question, { backdropDismiss, dismiss }));
+    return dismiss;
+  };
+  const modals = TestBed.inject(ModalService);
+  const optional = ask(true);
+  expect(await modals.leaveAll()).toBe(true);
+  expect(optional).toHaveBeenCalledWith(undefined, 'cancel');
+  const held = ask(false);
+  expect(await modals.leaveAll()).toBe(false);
+  expect(held).not.toHaveBeenCalled();
+});

@@ -11,6 +11,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import {
   AttachmentPickerService,
@@ -74,6 +75,7 @@ export class AttachmentSheetService {
   private readonly bot = inject(BrivelChatBotService);
   private readonly camera = inject(CameraService);
   private readonly chats = inject(ChatService);
+  private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -147,10 +149,12 @@ export class AttachmentSheetService {
     if (!conversationId) return;
     const made = await this.modals.open(newPoll, {}, { ...sheet, cssClass: 'poll-form' });
     if (!made) return;
+    const { club } = this.clubs.getCurrentClub();
     const sent = await this.chats.sendPollMessage(conversationId);
     if (!sent?.conversationMessageId) return void this.toasts.presentToastWithOptions('chat.pollFailed');
     const { conversationMessageId } = sent;
-    const saved = await this.polls.savePoll(made.pollQuestion, 'CONVERSATION_MESSAGE', conversationMessageId);
+    const target = 'CONVERSATION_MESSAGE';
+    const saved = await this.polls.savePoll(made.pollQuestion, target, conversationMessageId, club);
     if (saved) {
       return this.chats.updateMessagePoll(conversationMessageId, saved.pollQuestion, conversationId);
     }

@@ -115,7 +115,8 @@ it('tells in the list what a poll asks, also after a restart and to who has not 
     },
     pollAnswerOptions: ['Me', 'Not me'].map((answerText) => ({ ...option, answerText })),
   };
-  await TestBed.inject(PollsService).savePoll(poll, 'CONVERSATION_MESSAGE', sent?.conversationMessageId ?? 0);
+  const messageId = sent?.conversationMessageId ?? 0;
+  await TestBed.inject(PollsService).savePoll(poll, 'CONVERSATION_MESSAGE', messageId, 'saltmarsh');
 
   const again = await open('Noor Haddad', { world, store });
   const other = await open('Noor Haddad', { world });

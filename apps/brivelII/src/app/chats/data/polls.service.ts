@@ -55,8 +55,9 @@ export class PollsService {
     pollQuestion: PollQuestion,
     attachTo: 'CONVERSATION_MESSAGE',
     attachToId: number,
+    club: string,
   ): Promise<PollNews | false> {
-    const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId });
+    const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId }, { club });
     const news = await told(this.toasts, request);
     if (news) this.saved.next(dirty(news));
     return news;

@@ -133,8 +133,16 @@ export abstract class Sending extends Messages {
       this.quietly(kept);
       return this.leave(conversation.conversationId, ready, sendUuid, bot);
     }
-    const request = { ...this.extras(bot), ...list, broadcast, userAccountIds };
-    const sent = await this.wss.request('sendMessageMkII', { ...outgoing(ready, 'broadcast'), ...request });
+    const request = {
+      ...outgoing(ready, 'broadcast'),
+      ...this.extras(bot),
+      ...list,
+      broadcast,
+      userAccountIds,
+    };
+    // The chats that get it too follow, wherever the person is by then.
+    const { club } = this.clubs.getCurrentClub();
+    const sent = await this.wss.request('sendMessageMkII', request, { club });
     this.actions.recordOnce('sent1Message');
     this.quietly(this.wsSyncConversations(false, true));
     if (showSentIndicator) await this.showSent();

@@ -251,12 +251,8 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
       for (const { userAccountId, firstName, lastName, email } of this.to()) {
         if (this.reached.has(userAccountId)) continue;
         const name = fullName({ firstName, lastName });
-        await this.wss.request('cmSmartEmail', {
-          templateId: Environment.mailTemplate,
-          name,
-          email,
-          dataMap,
-        });
+        const mail = { templateId: Environment.mailTemplate, name, email, dataMap };
+        await this.wss.request('cmSmartEmail', mail, { club: this.currentClub().club });
         this.reached.add(userAccountId);
       }
       this.actions.recordOnce('hasUsedBrivelMail');

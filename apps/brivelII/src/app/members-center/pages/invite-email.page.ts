@@ -138,10 +138,11 @@ export class InviteEmailComponent implements OnInit {
     const count = userAccountIds.length;
     const question = this.language.text('inviteEmail.question', { count });
     if (count && !(await this.alerts.confirm(this.text('title'), question, 'inviteEmail.send'))) return;
-    const { sent } = await this.wss.request('inviteEmails', {
+    const mail = {
       ...{ isSeasonOptIn: this.isSeasonOptIn(), userAccountIds, subject: this.emailSubject().trim() },
       paragraphs: [this.stParagraph(), this.ndParagraph()].map((text) => text.trim()).filter(Boolean),
-    });
+    };
+    const { sent } = await this.wss.request('inviteEmails', mail, { club: this.currentClub().club });
     const left = count - sent;
     if (!count) return void this.toasts.presentToast('inviteEmail.testSent');
     const result = this.language.text(`inviteEmail.${left ? 'sentSome' : 'sent'}`, { count: sent, left });

@@ -9,6 +9,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { VideoService } from '@app/platform/data/video.service';
+import { ClubService } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { uploadFault, uploadKind } from '@common/uploads';
@@ -43,6 +44,7 @@ export interface PendingFile extends PickedFile, PendingAttachment {
 export class AttachmentPickerService {
   private readonly alerts = inject(AlertsService);
   private readonly background = inject(BackgroundUploader);
+  private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
   private readonly uploader = inject(UploaderService);
@@ -215,7 +217,12 @@ export class AttachmentPickerService {
   private async setUp(id: string, folderId?: number): Promise<void> {
     const file = this.find(id);
     if (!file || file.setUpResult) return;
-    const setUpResult = await this.uploader.setupAWSObj(file.brivelAttachment, undefined, folderId);
+    const setUpResult = await this.uploader.setupAWSObj(
+      file.brivelAttachment,
+      undefined,
+      folderId,
+      file.club,
+    );
     const directory = setUpResult.awsDirectoryKey.replace(/\/?$/, '/');
     const name = directory + addTimeStampEscape(file.name);
     const { contentData, ...attachment } = this.uploader.prepUploadToS3(setUpResult, file.brivelAttachment);
@@ -262,13 +269,14 @@ export class AttachmentPickerService {
     const { sketch } = await this.uploader.saveAndProcessSketch(file);
     const result = { ...file.setUpResult, sketch };
     const ready = file.type.includes('video')
-      ? await this.uploader.transcodeVideo(file.type, result)
-      : await this.uploader.resizeImages(file.type, result);
+      ? await this.uploader.transcodeVideo(file.type, result, file.club)
+      : await this.uploader.resizeImages(file.type, result, file.club);
     this.saved.next(ready.sketch);
   }
 
   private pendingFile(ids: TargetIds, data: File): PendingFile {
-    const file = { id: crypto.randomUUID(), name: data.name, type: data.type, data };
+    const { club } = this.clubs.getCurrentClub();
+    const file = { id: crypto.randomUUID(), name: data.name, type: data.type, data, club };
     const kind = uploadKind(data.type);
     return {
       ...file,

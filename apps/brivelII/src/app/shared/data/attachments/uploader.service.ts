@@ -4,7 +4,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { BROADCAST_CHAT_ID, type Attachment, type ObjectData } from '@common/wire/chats';
 import type { FolderAttachment, SetUpResult } from '@common/wire/attachments';
 import type { CustomPractice } from '@common/wire/club-folders';
-import type { Reply } from '@common/wire/wire';
+import type { Reply, Request } from '@common/wire/wire';
 import { Subject } from 'rxjs';
 
 /** A file that a person picked, and how far it has come. */
@@ -15,6 +15,8 @@ export interface PickedFile {
   /** Its MIME type. */
   type: string;
   data: Blob & { name?: string };
+  /** Where it was picked, and where it goes, whichever club the person is in by the time it has arrived. */
+  club?: string;
   brivelAttachment: PendingAttachmentRecord;
   setUpResult?: SetUpResult;
   isPost?: boolean;
@@ -65,6 +67,7 @@ export class UploaderService {
     attachment: PendingAttachmentRecord,
     sendData?: SendData,
     folderId?: number,
+    club?: string,
   ): Promise<SetUpResult> {
     const { attachmentLocalId, widgetFileId, fileSize, fileName, mimeType, conversationMessageId } =
       attachment;
@@ -72,7 +75,7 @@ export class UploaderService {
     const sessionFolderId = isBroadcast ? undefined : folderId;
     const isDocument = namesDocument(mimeType);
     try {
-      return await this.wss.request(isDocument ? 'setupSessionUpload' : 'setUpAwsSketch', {
+      const request: Request<'setUpAwsSketch'> = {
         localId: attachmentLocalId,
         fileSize,
         fileName,
@@ -92,7 +95,8 @@ export class UploaderService {
           attachmentLocalId,
           widgetFileId,
         },
-      });
+      };
+      return await this.wss.request(isDocument ? 'setupSessionUpload' : 'setUpAwsSketch', request, { club });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Error setting up this attachment.', error.message);
@@ -124,12 +128,12 @@ export class UploaderService {
 
   /** A picture or a video has arrived at the media storage. */
   saveAndProcessSketch(file: PickedFile): Promise<Reply<'sketchSaveExternalFilePath'>> {
-    const { setUpResult, brivelAttachment, data, isPost, isFolderUpload } = file;
+    const { setUpResult, brivelAttachment, data, isPost, isFolderUpload, club } = file;
     const { sketch, objectData } = setUpResult ?? {};
     if (!sketch) throw new Error('Missing needed data in saveAndProcessSketch');
     const { customPracticeId, mimeType, sessionFolderId } = sketch;
     const { attachmentLocalId, conversationMessageId } = brivelAttachment;
-    const saved = this.wss.request('sketchSaveExternalFilePath', {
+    const request: Request<'sketchSaveExternalFilePath'> = {
       externalFilePath: file.name,
       mimeType,
       customPracticeId,
@@ -148,27 +152,24 @@ export class UploaderService {
         isPost,
         isFolderUpload,
       },
-    });
+    };
+    const saved = this.wss.request('sketchSaveExternalFilePath', request, { club });
     // A picture comes in its sizes first.
     return mimeType.includes('video') ? this.announce(saved) : saved;
   }
 
-  resizeImages(mimeType: string, result: SetUpResult): Promise<Reply<'lambdaResizeImages'>> {
+  resizeImages(mimeType: string, result: SetUpResult, club?: string): Promise<Reply<'lambdaResizeImages'>> {
     const { externalFilePath, customPracticeId } = sketchOf(mimeType, result);
     if (!mimeType.includes('image')) throw new Error(`Trying to lambdaResizeImages mimeType ${mimeType}`);
-    const resized = this.wss.request('lambdaResizeImages', {
-      customPracticeId,
-      externalFilePath,
-      makeAx2: true,
-      objectData: about(result.objectData, customPracticeId, true),
-    });
-    return this.announce(resized);
+    const objectData = about(result.objectData, customPracticeId, true);
+    const request = { customPracticeId, externalFilePath, makeAx2: true, objectData } as const;
+    return this.announce(this.wss.request('lambdaResizeImages', request, { club }));
   }
 
-  transcodeVideo(mimeType: string, result: SetUpResult): Promise<Reply<'sketchTranscode'>> {
+  transcodeVideo(mimeType: string, result: SetUpResult, club?: string): Promise<Reply<'sketchTranscode'>> {
     const { externalFilePath, customPracticeId } = sketchOf(mimeType, result);
     if (!mimeType.includes('video')) throw new Error(`Trying to Transcode mimeType ${mimeType}`);
-    return this.wss.request('sketchTranscode', {
+    const request = {
       externalFilePath,
       customPracticeId,
       keepAudio: true,
@@ -176,20 +177,22 @@ export class UploaderService {
       removeWatermark: true,
       mobileFirst: true,
       objectData: about(result.objectData, customPracticeId),
-    });
+    } as const;
+    return this.wss.request('sketchTranscode', request, { club });
   }
 
   /** Puts a document that has arrived into its folder. */
-  async finalizeSession({ setUpResult }: PickedFile): Promise<void> {
+  async finalizeSession({ setUpResult, club }: PickedFile): Promise<void> {
     if (!setUpResult?.session) return;
     const sessionData = storedSession(setUpResult);
     const { sessionFolderId } = setUpResult.session;
     const attachment: FolderAttachment = { contentType: 'SessionEntity', sessionData };
-    await this.wss.request('folderAttachments', {
+    const request: Request<'folderAttachments'> = {
       attachments: [attachment],
       makePdfThumbs: true,
       sessionFolderId,
-    });
+    };
+    await this.wss.request('folderAttachments', request, { club });
   }
 
   /** The same for a document of an e-mail. */
