@@ -2,6 +2,7 @@ import { Component, computed } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
+import { EnteredPeopleComponent } from '../components/entered-people.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { StepPage } from '../data/step-page';
 
@@ -10,7 +11,7 @@ type Kind = 'players' | 'guardians';
 /** Who of a family is entered so far, to be changed and added to. */
 @Component({
   selector: 'app-page2',
-  imports: [ionic, StepFrameComponent, TranslatePipe],
+  imports: [ionic, EnteredPeopleComponent, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
       <app-step-frame [club]="club" [heading]="'clubRegPage2.heading' | translate" (back)="backTo('page1')">
@@ -18,19 +19,7 @@ type Kind = 'players' | 'guardians';
           <section>
             <h2 class="head">{{ 'clubRegPage2.' + kind | translate }}</h2>
             @if (players().length && people(kind).length) {
-              <div class="card list">
-                @for (person of people(kind); track $index) {
-                  <div class="row">
-                    <strong class="clip">{{ person.fullName }}</strong>
-                    <ion-button
-                      fill="clear"
-                      [attr.aria-label]="'createProfilePage.edit' | translate: { name: person.firstName }"
-                      (click)="edit(kind, $index)"
-                      >{{ 'clubRegPage5.edit' | translate }}</ion-button
-                    >
-                  </div>
-                }
-              </div>
+              <app-entered-people [people]="people(kind)" (edit)="edit(kind, $event)" />
             }
             <ion-button
               [fill]="kind === 'players' && !players().length ? 'solid' : 'outline'"
@@ -54,14 +43,6 @@ type Kind = 'players' | 'guardians';
     }
   `,
   styles: `
-    .row {
-      display: flex;
-      align-items: center;
-      padding: var(--space-2) var(--space-2) var(--space-2) var(--space-4);
-    }
-    strong {
-      flex: 1;
-    }
     section > ion-button {
       justify-self: start;
     }

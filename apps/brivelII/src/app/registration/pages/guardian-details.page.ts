@@ -1,17 +1,9 @@
-import { Component, computed, inject, signal } from '@angular/core';
-import { FormGroup } from '@angular/forms';
-import { LanguageService } from '@app/platform/data/language.service';
-import { ToastService } from '@app/platform/data/toast.service';
+import { Component, computed, signal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import { Task } from '@app/shared/task';
-import { countries } from '@common/countries';
-import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
-import type { OpenClub } from '@common/wire/registration';
+import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PersonStepComponent } from '../components/person-step.component';
-import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
-import { ProvePersonService } from '../data/prove-person.service';
-import { StepPage } from '../data/step-page';
+import { PersonStepPage } from '../data/person-step-page';
 
 /** Somebody who answers for the players, and what they are to each of them. */
 @Component({
@@ -43,14 +35,9 @@ import { StepPage } from '../data/step-page';
     }
   `,
 })
-export class Page4Page extends StepPage {
-  private readonly language = inject(LanguageService);
-  private readonly people = inject(ProvePersonService);
-  private readonly toasts = inject(ToastService);
-
-  protected readonly theForm = signal(new FormGroup({}) as PersonForm);
+export class Page4Page extends PersonStepPage {
+  protected readonly kind = 'guardians';
   protected readonly relationshipControls = signal<string[]>([]);
-  protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
   /** The first guardian of who registers themselves, the one who registers others, or another. */
   protected readonly which = computed(() => {
     const { guardians = [], registered = 'other' } = this.regObj() ?? {};
@@ -61,23 +48,10 @@ export class Page4Page extends StepPage {
     super();
   }
 
-  protected entered(club: OpenClub, { guardians, playerGuardianIndex }: RegistrationObject): void {
-    const labels = this.clubRegService.offered();
-    const details = detailControls('player', false, labels.length > 1);
-    const form = new FormGroup({ ...nameControls(true, true), ...details }) as PersonForm;
-    const known = guardians[playerGuardianIndex];
-    if (known) fillForm(form, known);
-    const { regGroup } = this.clubRegService;
-    if (regGroup && !form.controls.registrationLabelIds?.value.length) {
-      form.controls.registrationLabelIds?.setValue([regGroup.contactLabelId]);
-    }
-    // Most live where the club is; who says something else keeps it.
-    const country = form.controls.countryId;
-    const home = countries.find(({ code }) => code === club.countryCode.toUpperCase());
-    if (country?.pristine && !country.value && home) country.setValue(home.id);
+  protected override entered(club: OpenClub, regObj: RegistrationObject): void {
+    super.entered(club, regObj);
+    const known = regObj.guardians[regObj.playerGuardianIndex];
     this.relationshipControls.set([...(known?.relationships ?? [])]);
-    this.registrationLabels.set(labels);
-    this.theForm.set(form);
   }
 
   protected relate(index: number, relation: string): void {
@@ -88,36 +62,14 @@ export class Page4Page extends StepPage {
     });
   }
 
-  protected async back(): Promise<void> {
-    const { fromPath } = this.regObj() ?? {};
-    if (fromPath) await this.navigation.navigateBack(fromPath);
-    else await this.backTo('page2');
+  protected completed(typed: RegistrationPerson): RegistrationPerson {
+    const players = this.regObj()?.players ?? [];
+    const relationships = players.map((_, index) => this.relationshipControls()[index]?.trim() ?? '');
+    return { ...typed, relationships };
   }
 
-  protected readonly continue = new Task(async () => {
-    const club = this.voucher();
-    if (!club || this.theForm().invalid) return;
-    const labels = this.registrationLabels();
-    const typed = toPerson([this.theForm()], this.clubRegService.newPerson());
-    if (labels.length === 1) typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
-    typed.registrationLabelId = typed.registrationLabelIds[0];
-    const players = this.regObj()?.players ?? [];
-    typed.relationships = players.map((_, index) => this.relationshipControls()[index]?.trim() ?? '');
-    const person = await this.people.prove(typed, club);
-    const said = (key: string) => `${typed.fullName}: ${this.language.text(key)}`;
-    if (!person) return this.toasts.presentToast(said('clubRegPage3.errorValidatingUser'));
-    await this.userChecked(person);
-    void this.toasts.presentToast(said('clubRegPage4.guardianSuccess'));
-  });
-
-  private async userChecked(person: RegistrationPerson): Promise<void> {
-    const regObj = this.clubRegService.getRegObj();
-    if (!regObj) return;
-    const guardians = [...regObj.guardians];
-    // Whole: the account that somebody proved before belongs to what they typed then.
-    guardians[regObj.playerGuardianIndex] = person;
-    this.clubRegService.extendRegObject({ guardians });
-    const isOnly = guardians.length === 1 && (regObj.registered === 'myself' || !!regObj.addRelative);
-    await this.toPage(isOnly ? 'page5' : 'page2');
+  protected next({ guardians, registered, addRelative }: RegistrationObject): string {
+    const isOnly = guardians.length === 1 && (registered === 'myself' || !!addRelative);
+    return isOnly ? 'page5' : 'page2';
   }
 }

@@ -6,6 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
+import { EnteredPeopleComponent } from '../components/entered-people.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
@@ -15,7 +16,7 @@ import { StepPage } from '../data/step-page';
 /** Sends a family's registration, or says who is missing before that. */
 @Component({
   selector: 'app-page5',
-  imports: [ionic, StepFrameComponent, TranslatePipe],
+  imports: [ionic, EnteredPeopleComponent, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
       <app-step-frame [club]="club" [heading]="'clubRegPage5.title' | translate" (back)="backTo('page2')">
@@ -25,19 +26,11 @@ import { StepPage } from '../data/step-page';
             <p>{{ 'clubRegPage5.requiredForU18' | translate }}</p>
           </div>
         }
-        @if (regObj()?.registered === 'myself' && regObj()?.guardians?.length) {
+        @let guardians = regObj()?.guardians ?? [];
+        @if (regObj()?.registered === 'myself' && guardians.length) {
           <section>
             <h2 class="head">{{ 'clubRegPage5.familyMembers' | translate }}</h2>
-            <div class="card list">
-              @for (guardian of regObj()?.guardians; track $index) {
-                <div class="row">
-                  <strong class="clip">{{ guardian.fullName }}</strong>
-                  <ion-button size="small" fill="clear" (click)="editGuardian($index)">{{
-                    'clubRegPage5.edit' | translate
-                  }}</ion-button>
-                </div>
-              }
-            </div>
+            <app-entered-people [people]="guardians" (edit)="editGuardian($event)" />
           </section>
         }
         @if (detailsReady.running()) {
@@ -61,14 +54,6 @@ import { StepPage } from '../data/step-page';
     }
   `,
   styles: `
-    .row {
-      display: flex;
-      align-items: center;
-      padding: var(--space-2) var(--space-2) var(--space-2) var(--space-4);
-    }
-    .row strong {
-      flex: 1;
-    }
     .trouble {
       color: var(--no);
     }

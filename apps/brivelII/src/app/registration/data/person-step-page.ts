@@ -1,0 +1,86 @@
+import { Directive, inject, signal } from '@angular/core';
+import { FormGroup } from '@angular/forms';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { Task } from '@app/shared/task';
+import { countries } from '@common/countries';
+import type {
+  OpenClub,
+  RegistrationLabel,
+  RegistrationObject,
+  RegistrationPerson,
+} from '@common/wire/registration';
+import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from './person-form';
+import { ProvePersonService } from './prove-person.service';
+import { StepPage } from './step-page';
+
+/** A step that asks for one person of a family, and keeps them once they are who they say. */
+@Directive()
+export abstract class PersonStepPage extends StepPage {
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
+  protected readonly people = inject(ProvePersonService);
+
+  protected abstract readonly kind: 'players' | 'guardians';
+  protected readonly theForm = signal(new FormGroup({}) as PersonForm);
+  protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
+
+  protected entered(club: OpenClub, regObj: RegistrationObject): void {
+    const labels = this.clubRegService.offered();
+    const isGuardian = this.kind === 'guardians';
+    const postcodeRequired = !isGuardian && !!club.registrationSettings?.postcodeRequired;
+    const form = new FormGroup({
+      ...nameControls(isGuardian, isGuardian),
+      ...detailControls('player', postcodeRequired, labels.length > 1),
+    }) as PersonForm;
+    const known = regObj[this.kind][regObj.playerGuardianIndex];
+    if (known) fillForm(form, known);
+    const { regGroup } = this.clubRegService;
+    const { registrationLabelIds: groups, countryId: country } = form.controls;
+    if (regGroup && !groups?.value.length) groups?.setValue([regGroup.contactLabelId]);
+    // Most live where the club is; who says something else keeps it.
+    const home = countries.find(({ code }) => code === club.countryCode.toUpperCase());
+    if (country?.pristine && !country.value && home) country.setValue(home.id);
+    this.registrationLabels.set(labels);
+    this.theForm.set(form);
+  }
+
+  protected async back(): Promise<void> {
+    const { fromPath, players = [] } = this.regObj() ?? {};
+    const isListed = this.kind === 'guardians' || players.some(({ fullName }) => fullName);
+    if (fromPath) await this.navigation.navigateBack(fromPath);
+    else await this.backTo(isListed ? 'page2' : 'page1');
+  }
+
+  protected readonly continue = new Task(async () => {
+    const club = this.voucher();
+    if (!club || this.theForm().invalid) return;
+    const typed = toPerson([this.theForm()], this.clubRegService.newPerson());
+    const labels = this.registrationLabels();
+    // A club with one group has nothing to choose from.
+    if (labels.length === 1) typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
+    typed.registrationLabelId = typed.registrationLabelIds[0];
+    const own = await this.completed(typed, club);
+    if (!own) return;
+    const person = await this.people.prove(own, club);
+    const say = (key: string) => this.toasts.presentToast(`${typed.fullName}: ${this.language.text(key)}`);
+    if (!person) return say('clubRegPage3.errorValidatingUser');
+    const regObj = this.clubRegService.getRegObj();
+    if (!regObj) return;
+    const known = [...regObj[this.kind]];
+    // Whole: the account that somebody proved before belongs to what they typed then.
+    known[regObj.playerGuardianIndex] = person;
+    this.clubRegService.extendRegObject({ [this.kind]: known });
+    void say(this.kind === 'players' ? 'clubRegPage3.addSuccess' : 'clubRegPage4.guardianSuccess');
+    await this.toPage(this.next({ ...regObj, [this.kind]: known }));
+  });
+
+  /** With what only this step asks. Nothing when the person turned back. */
+  protected abstract completed(
+    typed: RegistrationPerson,
+    club: OpenClub,
+  ): RegistrationPerson | undefined | Promise<RegistrationPerson | undefined>;
+
+  /** The page that follows. */
+  protected abstract next(regObj: RegistrationObject): string;
+}
