@@ -221,7 +221,6 @@ export class SignUpComponent {
     await this.session.logout(true);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     await this.session.login(details, this.remember());
-    await this.navigation.navigateRoot('/app/dashboard');
   }
 
   protected doQR(): void {
@@ -281,9 +280,9 @@ export class SignUpComponent {
     if (result === 'unreadable') await this.tell(look, 'signUp.contactSupport');
     if (result === 'sent_email') {
       await this.tell(look, 'signUp.codeSent');
-      await this.navigation.navigateForward(
-        purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register',
-      );
+      const page = purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register';
+      // With the address that the person was on the way to.
+      await this.navigation.navigateForward([page], { queryParamsHandling: 'preserve' });
     }
     return result;
   }

@@ -68,6 +68,6 @@ export class PaymentLinksService {
   }
 
   private link(): string {
-    return `${location.origin}/app/payments?clubCode=${encodeURIComponent(this.clubs.getCurrentClub().club)}`;
+    return `${Environment.webAppBaseAddress}/payments?clubCode=${encodeURIComponent(this.clubs.getCurrentClub().club)}`;
   }
 }

@@ -1,0 +1,23 @@
+import { expect, test } from '../journey';
+import { codeTo } from '../sign-in';
+
+const noor = 'noor@club.example';
+
+test('who was asked by mail to pay signs in for that alone, and is signed out after it', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/payments?clubCode=saltmarsh');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('E-mail').fill(noor);
+  await page.getByRole('checkbox').click();
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(codeTo(server, noor));
+
+  await expect(page.getByText('Noor Haddad, Saltmarsh Athletic')).toBeVisible();
+  await expect(page).toHaveURL(/\/payments\?clubCode=saltmarsh$/);
+  await page.getByRole('button', { name: 'Pay later' }).click();
+  await expect(page).toHaveURL(/\/welcome/);
+});
