@@ -93,6 +93,7 @@ export const guardianReview: Modal<
 /** Gives members the numbers that they have elsewhere. True when something has changed. */
 export const memberMatching: Modal<
   {
+    members: readonly Contact[];
     playerData: string[][] | PlayCricketPlayer[];
     forMemNum: boolean;
     currentClub: ClubRecord;

@@ -309,6 +309,14 @@ export class MembersTableComponent implements OnInit {
     const tool = memberTools.find(({ action }) => action === message.action);
     if (tool) await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
     if (message.action === 'clearSelection') table.selected.set(0);
+    if (message.action === 'reviewFamily') await this.showAgain(message.contact.userAccountId);
+  }
+
+  /** The profile from which a tool was begun, with what it changed. */
+  private async showAgain(userAccountId: number): Promise<void> {
+    const member = this.table.byId().get(userAccountId);
+    this.table.selected.set(0);
+    if (member) await this.selectIndividual(member);
   }
 
   /** What stands in a column without a look of its own. */

@@ -36,7 +36,7 @@ test('keeps each cell in its column, also in rows that lack some', () => {
 test('finds the headings below a title, and leaves out columns with nothing in them', () => {
   const { rows, columns, headingRow } = importTable([
     ['Riverside Rovers – members'],
-    ['No.', 'Surname ', 'First name(s)', '', 'D.O.B.', 'M/F', 'Email address'],
+    ['No.', 'Surname ', 'First name(s)', '', 'D.O.B.', 'Género', 'Email address'],
     ['1', 'Lund', 'Ada', ' ', '12/05/2014', 'F', 'ada@list.example'],
   ]);
   expect(headingRow).toBe(1);
@@ -74,6 +74,18 @@ test('marks what can’t be taken, and who stands there twice', () => {
   expect([...repeatedRows(checked, columns)]).toEqual([2]);
 });
 
+test.each([
+  ['MALE', 'male'],
+  ['f', 'female'],
+  ['Varón', 'male'],
+  ['Non-binary', 'unspecified'],
+  ['', 'unspecified'],
+])('reads the gender %s', (value, gender) => {
+  const row = { id: 0, cells: [{ value, valid: '' as const }] };
+  const options = { sendsInvite: false, inactive: undefined };
+  expect(personOf(row, columnsOf('gender'), options)).toMatchObject({ gender });
+});
+
 test('describes a person as the row does', () => {
   const clubOption = { type: 'TEXT', clubRegistrationOptionId: 7 } as const;
   const columns = [
@@ -88,7 +100,7 @@ test('describes a person as the row does', () => {
   const person = row && personOf(row, columns, { sendsInvite: false, inactive: undefined });
   expect(person).toMatchObject({
     ...{ firstName: 'Mary', lastName: 'Ann Smith', email: 'm@club.example', mobileNumber: '' },
-    ...{ gender: 'unspecified', delayInvite: true },
+    ...{ gender: 'male', delayInvite: true },
     address: { notes: 'address.notes: a\n address.notes: b\n ', city: 'Tern' },
     registrationOptionValues: [
       { clubRegistrationOptionId: 7, registrationOptionValue: { textValue: 'Pier' } },

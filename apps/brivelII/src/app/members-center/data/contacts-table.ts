@@ -59,7 +59,7 @@ const headings: Record<string, string[]> = {
     ...['movil', 'telefonomovil', 'tlfmovil'],
   ],
   email: ['email', 'emailaddress', 'parentemail', 'correo', 'correoelectronico'],
-  gender: ['sex', 'gender', 'mf', 'sexo'],
+  gender: ['sex', 'gender', 'mf', 'sexo', 'genero'],
   occupation: ['occupation', 'ocupacion'],
   dob: ['dob', 'dateofbirth', 'birthday', 'birthdate', 'fechadenacimiento'],
   'address.address1': ['address', 'addressline1', 'direccion', 'direccionlinea1'],
@@ -162,8 +162,14 @@ export function repeatedRows(rows: readonly ImportRow[], columns: readonly Impor
   return repeated;
 }
 
-const genders: Record<string, string> = { M: 'male', Male: 'male', male: 'male' };
-Object.assign(genders, { F: 'female', Female: 'female', female: 'female' });
+const male = ['m', 'male', 'masculino', 'hombre', 'varon'];
+const female = ['f', 'female', 'femenino', 'mujer'];
+
+/** However a club writes it. */
+function genderOf(text: string): string {
+  const said = plain(text);
+  return male.includes(said) ? 'male' : female.includes(said) ? 'female' : 'unspecified';
+}
 
 /** Whom a row describes, for the invitation. */
 export function personOf(
@@ -192,7 +198,7 @@ export function personOf(
       person.lastName = space < 0 ? '' : text.slice(space + 1).trim();
     } else if (field === 'mobile') person.mobileNumber = valid ? '' : text;
     else if (field === 'dob') Object.assign(person, { dob: valid ? '' : text });
-    else if (field === 'gender') Object.assign(person, { gender: genders[text] ?? 'unspecified' });
+    else if (field === 'gender') Object.assign(person, { gender: genderOf(text) });
     else if (field === NOTES) address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
     else if (field.startsWith('address.'))
       Object.assign(address, { [field.slice('address.'.length)]: value });

@@ -7,6 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
+import type { Contact } from '@common/wire/contacts';
 import type { PlayCricketPlayer } from './member-matching';
 import { PlayCricketPlayersService } from './play-cricket-players.service';
 import { contactsImport, importFile, memberMatching } from '../members-center.screens';
@@ -39,22 +40,26 @@ export class ImportMembersService {
     return result === 'complete';
   }
 
-  /** True when somebody has another number now. */
-  async importNumbers(): Promise<boolean> {
+  /** Gives these members the numbers of a list. True when somebody has another one now. */
+  async importNumbers(members: readonly Contact[]): Promise<boolean> {
     const sheet = await this.chooseSheet(true);
-    return !!sheet && this.match(sheet.rows, true);
+    return !!sheet && this.match(members, sheet.rows, true);
   }
 
   /** The same for the numbers by which Play-Cricket knows the club's players. */
-  async matchPCData(): Promise<boolean> {
+  async matchPCData(members: readonly Contact[]): Promise<boolean> {
     const players = await this.playCricket.matchPCData();
-    return !!players && this.match(players, false);
+    return !!players && this.match(members, players, false);
   }
 
-  private async match(playerData: string[][] | PlayCricketPlayer[], forMemNum: boolean): Promise<boolean> {
+  private async match(
+    members: readonly Contact[],
+    playerData: string[][] | PlayCricketPlayer[],
+    forMemNum: boolean,
+  ): Promise<boolean> {
     const contactLabels = await firstKnown(this.labels.currentContactLabels);
     const currentClub = this.clubs.getCurrentClub();
-    const inputs = { playerData, forMemNum, currentClub, contactLabels };
+    const inputs = { members, playerData, forMemNum, currentClub, contactLabels };
     return !!(await this.modals.open(memberMatching, inputs, { cssClass: 'fullHeight' }));
   }
 

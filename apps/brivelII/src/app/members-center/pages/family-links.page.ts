@@ -59,6 +59,11 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   private readonly latest = toSignal(inject(PaymentCenterService).getMembers(true));
   private readonly all = computed(() => this.latest() ?? this.members());
   private readonly byId = computed(() => new Map(this.all().map((one) => [one.userAccountId, one])));
+  /** Who may be linked. */
+  private readonly candidates = computed(() => {
+    const ids = new Set(this.members().map(({ userAccountId }) => userAccountId));
+    return this.all().filter(({ userAccountId }) => ids.has(userAccountId));
+  });
   protected readonly contact = computed(() => this.byId().get(this.userAccountId()));
   protected readonly guardians = computed(() => this.linksOf('guardian'));
   protected readonly dependants = computed(() => this.linksOf('dependant'));
@@ -89,7 +94,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     await this.stack?.push(FamilyLinksComponent, {
       userAccountId,
       currentClub: this.currentClub(),
-      members: this.all(),
+      members: this.members(),
       contactLabels: this.contactLabels(),
     });
   }
@@ -115,7 +120,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     guardian: Contact | undefined,
     relationship: Partial<UserRelation>,
   ): Promise<void> {
-    const inputs = { dependant, guardian, relationship, members: this.all() };
+    const inputs = { dependant, guardian, relationship, members: this.candidates() };
     const link = await this.modals.open(familyRelationEditor, inputs, { cssClass: 'editRelationship' });
     if (link) await this.links.add(link);
   }

@@ -10,7 +10,6 @@ import {
 } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -22,7 +21,6 @@ import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -53,13 +51,14 @@ const HEAD = 41;
 export class PcUserImportComponent extends ModalScreen<boolean> implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly people = inject(ContactUtilsService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
+  /** Whom this person may change. */
+  readonly members = input.required<readonly Contact[]>();
   /** The rows of a sheet, or players of Play-Cricket. */
   readonly playerData = input.required<string[][] | PlayCricketPlayer[]>();
   readonly forMemNum = input(false);
@@ -133,13 +132,12 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     super();
   }
 
-  async ngOnInit(): Promise<void> {
+  ngOnInit(): void {
     const data = this.playerData();
     const sheet = this.forMemNum() ? (data as string[][]) : [];
     const fault = faultyLine(sheet);
-    if (fault) return this.refuse(fault);
-    const members = await firstKnown(this.centre.getMembers());
-    const candidates = candidatesOf(members, this.contactLabels(), this.forMemNum());
+    if (fault) return void this.refuse(fault);
+    const candidates = candidatesOf(this.members(), this.contactLabels(), this.forMemNum());
     const rows = this.forMemNum() ? numberRows(sheet) : playerRows(data as PlayCricketPlayer[]);
     const matched = matchNames(rows, candidates, this.forMemNum());
     const taken = new Set(matched.map(({ member }) => member));

@@ -23,7 +23,9 @@ export function readTable(text: string): string[][] {
     } else cell += sign;
   }
   endCell();
-  return rows.filter((row) => row.some(Boolean));
+  // Those between others stay: people look for a row by its number.
+  while (rows.length && !rows.at(-1)?.some(Boolean)) rows.pop();
+  return rows;
 }
 
 /** The one that the first line has most of. */
