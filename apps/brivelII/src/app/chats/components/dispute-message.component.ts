@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { autoPayStatementReview } from '@app/payments/accounts/accounts.screens';
+import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { invoiceName } from '@app/payments/accounts/data/statements';
 import '@app/shared/icons';

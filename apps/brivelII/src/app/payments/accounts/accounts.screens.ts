@@ -1,6 +1,4 @@
-import type { Person } from '@app/shared/data/person';
-import type { Modal, StackPage } from '@app/shared/modal.service';
-import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Modal } from '@app/shared/modal.service';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -11,12 +9,6 @@ export const newStripeSetup: Modal<
   { onBoarding: boolean; inModal: boolean },
   { accountCreated: boolean }
 > = () => import('./pages/new-stripe-setup.page').then((m) => m.NewStripeSetupComponent);
-
-/** What a member has to pay of a month, what they object to, and for treasurers how it ends. */
-export const autoPayStatementReview: Modal<
-  { statement: AutoPayStatement; contact?: Person; fromFailed?: boolean },
-  AutoPayStatement
-> = () => import('./pages/auto-pay-statement-review.page').then((m) => m.AutoPayStatementReviewComponent);
 
 /** What was paid, and what is put off. */
 export const deferredPayments: Modal<
@@ -52,12 +44,6 @@ export const autoPay: Modal<
   { updated: true } | ChangedMember[]
 > = () => import('./pages/auto-pay.page').then((m) => m.AutoPayModalComponent);
 
-/** Objects to a monthly payment. Open it with the look `stack`; closes with the statement as it is then. */
-export const autoPayDispute: Modal<
-  { statement: AutoPayStatement; currentClub: ClubRecord },
-  AutoPayStatement | 'reload'
-> = () => import('./pages/auto-pay-dispute.page').then((m) => m.AutoPayDisputeComponent);
-
 /** Says in which country a club is, and in which money it is paid. Open it with `ClubCurrencyService`. */
 export const confirmCurrency: Modal<{ currentClub: ClubRecord }, ClubRecord> = () =>
   import('./pages/confirm-currency.page').then((m) => m.ConfirmCurrencyComponent);
@@ -73,6 +59,3 @@ export const accountCodes: Modal<{ transFees: boolean }, void> = () =>
 /** What to do in the accounting system before it is linked. Closes with true to go on. */
 export const xeroStepOne: Modal<object, boolean> = () =>
   import('./pages/xero-step-one.page').then((m) => m.XeroStepOneComponent);
-
-export const autoPayDisputesInfo: StackPage<{ currentPage: 'Disputes' | 'Failed' }> = () =>
-  import('./pages/auto-pay-disputes-info.component').then((m) => m.AutoPayDisputesInfoComponent);

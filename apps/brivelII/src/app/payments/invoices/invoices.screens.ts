@@ -1,6 +1,8 @@
+import type { Person } from '@app/shared/data/person';
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductType } from '@common/product-type';
 import type { ClubSeason, Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
@@ -244,3 +246,18 @@ export const reportFilter: Modal<
   },
   void
 > = () => import('./pages/report-filter.page').then((m) => m.ReportFilterPage);
+
+/** What a member has to pay of a month, what they object to, and for treasurers how it ends. */
+export const autoPayStatementReview: Modal<
+  { statement: AutoPayStatement; contact?: Person; fromFailed?: boolean },
+  AutoPayStatement
+> = () => import('./pages/auto-pay-statement-review.page').then((m) => m.AutoPayStatementReviewComponent);
+
+/** Objects to a monthly payment. Open it with the look `stack`; closes with the statement as it is then. */
+export const autoPayDispute: Modal<
+  { statement: AutoPayStatement; currentClub: ClubRecord },
+  AutoPayStatement | 'reload'
+> = () => import('./pages/auto-pay-dispute.page').then((m) => m.AutoPayDisputeComponent);
+
+export const autoPayDisputesInfo: StackPage<{ currentPage: 'Disputes' | 'Failed' }> = () =>
+  import('./pages/auto-pay-disputes-info.component').then((m) => m.AutoPayDisputesInfoComponent);

@@ -31,7 +31,6 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { autoPayDispute } from '../../accounts/accounts.screens';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, isRemoved } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -43,6 +42,7 @@ import {
   type PutOff,
 } from '../data/payment-history.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
+import { autoPayDispute } from '../invoices.screens';
 import { ContactInvoiceComponent } from './contact-invoice.component';
 
 /** What a member has paid; or what their club will take by itself; or what they put off. */

@@ -6,9 +6,9 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AutoPayService } from '../data/auto-pay.service';
-import type { DisputeIds } from '../data/auto-pay-statements';
-import { invoiceName, isRemoved } from '../data/statements';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import type { DisputeIds } from '../../accounts/data/auto-pay-statements';
+import { invoiceName, isRemoved } from '../../accounts/data/statements';
 
 /** Which invoices of a statement somebody objects to; or that they have another reason. */
 @Component({

@@ -21,9 +21,9 @@ import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import { autoPayDisputesInfo, autoPayStatementReview } from '../accounts.screens';
-import { AutoPayService } from '../data/auto-pay.service';
-import { hasFailed } from '../data/statements';
+import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { hasFailed } from '../../accounts/data/statements';
 
 type Page = 'Disputes' | 'Failed';
 type Filter = 'all' | 'unresolved' | 'resolved';

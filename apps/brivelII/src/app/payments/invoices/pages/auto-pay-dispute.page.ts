@@ -11,8 +11,8 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AutoPayService } from '../data/auto-pay.service';
-import { invoiceName } from '../data/statements';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { invoiceName } from '../../accounts/data/statements';
 import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.page';
 
 /** Objects to a monthly payment before it is taken. The club answers in a chat. */

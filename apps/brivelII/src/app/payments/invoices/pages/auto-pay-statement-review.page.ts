@@ -19,9 +19,9 @@ import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import { InvoiceOptionsService } from '../../invoices/data/invoice-options.service';
-import { AutoPayService } from '../data/auto-pay.service';
-import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/statements';
+import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
 
 /** What a member has to pay of a month, and what they object to. Treasurers end the dispute here. */
 @Component({
