@@ -16,7 +16,11 @@ export function takeStatement(
   const userAccountId = member?.guardianIds[0] ?? statement.userAccountId;
   const card = walletIn(session, userAccountId, livemode).paying;
   insist(card, 'There is no card to take it from');
-  const ids = new Set(statement.stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const ids = new Set(
+    statement.stripeInvoices
+      .filter(({ deleted = -1, paidTimestamp }) => deleted === -1 && paidTimestamp === -1)
+      .map(({ stripeInvoiceId }) => stripeInvoiceId),
+  );
   insist(ids.size, 'There is nothing left to take');
   const account = String(clubRecord.stripeConnectedAccountId ?? 0);
   const payment = { amount: statement.invoiceTotal / 100, currency: clubRecord.currency, account };

@@ -21,4 +21,6 @@ it('asks a member for what a treasurer left on their monthly payment', async () 
   await ask('deleteStripeInvoice', { stripeInvoiceId: hoodie });
   const { invoiceTotal, stripeInvoices } = await disputed();
   expect([invoiceTotal, stripeInvoices[0]?.deleted === -1]).toEqual([1050, false]);
+  await ask('markCashPayment', { stripeInvoiceId: membership, paymentType: 'CASH' });
+  expect(await disputed()).toMatchObject({ invoiceTotal: 0 });
 });

@@ -25,7 +25,8 @@ export function upToDate(statement: AutoPayStatement): AutoPayStatement {
     ...invoice,
     deleted: invoice.deletedTimestamp ?? -1,
   }));
-  const live = stripeInvoices.filter(({ deleted }) => deleted === -1);
+  // Also who has paid one of them by hand doesn't pay it again.
+  const live = stripeInvoices.filter((invoice) => invoice.deleted === -1 && invoice.paidTimestamp === -1);
   return {
     ...statement,
     stripeInvoices,

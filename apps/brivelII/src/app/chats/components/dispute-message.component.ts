@@ -85,7 +85,11 @@ export class DisputeMessageComponent {
     const statement = this.statement();
     if (!statement) return;
     const contact = this.book.getContactSync(statement.userAccountId, true);
-    const changed = await this.modals.open(autoPayStatementReview, { statement, contact }, panel);
+    const changed = await this.modals.open(
+      autoPayStatementReview,
+      { statement, contact, inModal: true },
+      panel,
+    );
     if (changed) this.loading.set(changed);
   }
 }

@@ -249,15 +249,26 @@ export const reportFilter: Modal<
 
 /** What a member has to pay of a month, what they object to, and for treasurers how it ends. */
 export const autoPayStatementReview: Modal<
-  { statement: AutoPayStatement; contact?: Person; fromFailed?: boolean },
+  { statement: AutoPayStatement; contact?: Person; fromFailed?: boolean; inModal?: boolean },
   AutoPayStatement
 > = () => import('./pages/auto-pay-statement-review.page').then((m) => m.AutoPayStatementReviewComponent);
 
 /** Objects to a monthly payment. Open it with the look `stack`; closes with the statement as it is then. */
 export const autoPayDispute: Modal<
-  { statement: AutoPayStatement; currentClub: ClubRecord },
+  {
+    statement: AutoPayStatement;
+    currentClub: ClubRecord;
+    currentUser: CurrentUser;
+    contactLabels?: ContactLabel[];
+    clubSeasons?: ClubSeason[];
+    targetUserAccountId?: number;
+  },
   AutoPayStatement | 'reload'
 > = () => import('./pages/auto-pay-dispute.page').then((m) => m.AutoPayDisputeComponent);
 
 export const autoPayDisputesInfo: StackPage<{ currentPage: 'Disputes' | 'Failed' }> = () =>
   import('./pages/auto-pay-disputes-info.component').then((m) => m.AutoPayDisputesInfoComponent);
+
+/** Another day for a monthly payment. Closes with its last moment. */
+export const postponePaymentDate: Modal<{ paymentDue: number }, number> = () =>
+  import('./pages/postpone-payment-date.page').then((m) => m.PostponePaymentDateComponent);

@@ -175,7 +175,12 @@ export class ContactInvoiceComponent {
     return paidTimestamp === -1 && !isUnderWay && !firstInvoiceNotPaid && this.kind() !== ProductType.Credit;
   });
   private readonly mayPay = computed(
-    () => this.isPayable() && !this.isOther() && !this.adminView() && !this.forConfirmPayments(),
+    () =>
+      this.isPayable() &&
+      !this.isOther() &&
+      !this.adminView() &&
+      !this.forConfirmPayments() &&
+      !this.selectable(),
   );
   private readonly isOther = computed(() => {
     const target = this.targetUserAccountId() || 0;

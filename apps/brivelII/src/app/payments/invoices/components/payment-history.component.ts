@@ -225,7 +225,11 @@ export class AutoPayStatementsComponent {
   protected async dispute(statement: AutoPayStatement): Promise<void> {
     const result = await this.modals.open(
       autoPayDispute,
-      { statement, currentClub: this.currentClub() },
+      {
+        ...{ statement, currentClub: this.currentClub(), currentUser: this.currentUser() },
+        ...{ contactLabels: this.contactLabels() ?? [], clubSeasons: this.clubSeasons() },
+        targetUserAccountId: this.target(),
+      },
       { ...panel, stack: true },
     );
     if (result === 'reload') await this.setUp(true);
@@ -234,6 +238,12 @@ export class AutoPayStatementsComponent {
 
   protected async recalculate(): Promise<void> {
     if (this.autoPayOutstanding()[0]?.currentOutstanding.stripeInvoices.length) await this.setUp(true);
+  }
+
+  /** An instalment that falls due earlier takes the others with it. */
+  protected takenOn({ dueDate, nextInstalment }: PutOff): number {
+    const times = [dueDate, nextInstalment].filter((time) => time > 0);
+    return times.length ? Math.min(...times) : 0;
   }
 
   protected async showDeferredInfo(event: Event): Promise<void> {

@@ -35,9 +35,15 @@ export interface MembersOutstanding extends Outstanding {
 export interface PutOff {
   userAccountId: number;
   paymentType: 'STRIPE' | 'GOCARDLESS';
+  /** To which account a direct debit goes. */
+  goCardlessAccountId: number;
+  /** The name of that account; known when there are several balances. */
+  title?: string;
   balance: number;
   /** -1 while the club gives no day. */
   dueDate: number;
+  /** When the first instalment among them falls due; -1 for none. */
+  nextInstalment: number;
   invoices: Invoice[];
 }
 
@@ -131,19 +137,34 @@ export class PaymentHistoryService {
     const groups = new Map<string, PutOff>();
     for (const invoice of invoices) {
       const { deferredById = 0, userAccountId: owner, goCardlessMandateId = 0, deferred = 0 } = invoice;
+      const [line] = invoice.invoiceProducts;
       const userAccountId = deferredById || owner;
       const paymentType = goCardlessMandateId > 1 ? 'GOCARDLESS' : 'STRIPE';
-      const key = `${userAccountId} ${paymentType}`;
-      const known = groups.get(key) ?? { userAccountId, paymentType, balance: 0, dueDate: -1, invoices: [] };
+      const goCardlessAccountId =
+        paymentType === 'GOCARDLESS' ? line?.goCardlessAccountId || club.goCardlessAccountId || 0 : 0;
+      const key = `${userAccountId} ${paymentType} ${goCardlessAccountId}`;
+      const known = groups.get(key) ?? {
+        ...{ userAccountId, paymentType, goCardlessAccountId, balance: 0, invoices: [] },
+        ...{ dueDate: -1, nextInstalment: -1 },
+      };
       const days = club.deferredPaymentDays ?? 0;
-      const dueDate = days > 0 && deferred > 0 ? deferred + days * day : -1;
-      const earlier = known.dueDate === -1 ? dueDate : Math.min(known.dueDate, dueDate);
-      groups.set(key, { ...known, dueDate: earlier, invoices: [...known.invoices, invoice] });
+      const isInstalment = (line?.instalmentCount ?? 1) > 1 && invoice.paymentDueTimestamp > Date.now();
+      groups.set(key, {
+        ...known,
+        dueDate: earlier(known.dueDate, days > 0 && deferred > 0 ? deferred + days * day : -1),
+        nextInstalment: earlier(known.nextInstalment, isInstalment ? invoice.paymentDueTimestamp : -1),
+        invoices: [...known.invoices, invoice],
+      });
     }
-    return [...groups.values()].map((group) => ({
-      ...group,
-      balance: sumOf(group.invoices.map(({ amount }) => amount)),
-    }));
+    const isTold = groups.size > 1 && [...groups.values()].some((one) => one.goCardlessAccountId > 0);
+    const balances = (isTold && (await this.clubInvoices.getDeferredBalances([target]))) || [];
+    return [...groups.values()].map((group) => {
+      const account = balances.find(
+        ({ goCardlessAccountId: id = 0 }) => id > 0 && id === group.goCardlessAccountId,
+      );
+      const balance = sumOf(group.invoices.map(({ amount }) => amount));
+      return { ...group, balance, ...(account?.title && { title: account.title }) };
+    });
   }
 
   isCredit({ invoiceProducts: [line] }: Invoice): boolean {
@@ -170,4 +191,9 @@ export class PaymentHistoryService {
       }),
     );
   }
+}
+
+/** The first of two times, of which -1 is none. */
+function earlier(one: number, other: number): number {
+  return one === -1 || other === -1 ? Math.max(one, other) : Math.min(one, other);
 }

@@ -1,19 +1,21 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import type { ClubRecord } from '@common/wire/session';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import type { DisputeIds } from '../../accounts/data/auto-pay-statements';
 import { invoiceName, isRemoved } from '../../accounts/data/statements';
+import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 
 /** Which invoices of a statement somebody objects to; or that they have another reason. */
 @Component({
   selector: 'app-auto-pay-dispute-invoices',
-  imports: [ionic, MoneyPipe, TranslatePipe],
+  imports: [ionic, ContactInvoiceComponent, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -34,26 +36,33 @@ import { invoiceName, isRemoved } from '../../accounts/data/statements';
             'autoPay.dispute.all' | translate
           }}</ion-checkbox>
         </ion-item>
-        @for (invoice of lines(); track invoice.stripeInvoiceId) {
-          <ion-item>
-            <ion-checkbox
-              [id]="'check-' + invoice.stripeInvoiceId"
-              [checked]="checked().has(invoice.stripeInvoiceId)"
-              (ionChange)="choose(invoice.stripeInvoiceId, $event.detail.checked)"
-            >
-              <ion-label>
-                {{ nameOf(invoice) }}
-                <p>{{ invoice.amount | money: currentClub().currency }}</p>
-              </ion-label>
-            </ion-checkbox>
-          </ion-item>
-        }
         <ion-item>
           <ion-checkbox [checked]="selectedAnother()" (ionChange)="chooseAnother($event.detail.checked)">{{
             'autoPay.dispute.another' | translate
           }}</ion-checkbox>
         </ion-item>
       </ion-list>
+      @for (invoice of lines(); track invoice.stripeInvoiceId) {
+        <section class="card">
+          <ion-checkbox
+            [id]="'check-' + invoice.stripeInvoiceId"
+            [checked]="checked().has(invoice.stripeInvoiceId)"
+            [attr.aria-label]="nameOf(invoice)"
+            (ionChange)="choose(invoice.stripeInvoiceId, $event.detail.checked)"
+          />
+          <app-contact-invoice
+            inUpcoming
+            selectable
+            [clubSeasons]="clubSeasons()"
+            [currentClub]="currentClub()"
+            [invoice]="invoice"
+            [contactLabels]="contactLabels()"
+            [currentUser]="currentUser()"
+            [targetUserAccountId]="targetUserAccountId()"
+            (select)="choose($event, !checked().has($event))"
+          />
+        </section>
+      }
     </ion-content>
     <ion-footer>
       <ion-toolbar>
@@ -64,8 +73,16 @@ import { invoiceName, isRemoved } from '../../accounts/data/statements';
     </ion-footer>
   `,
   styles: `
-    ion-checkbox {
+    ion-item ion-checkbox {
       inline-size: 100%;
+    }
+    .card {
+      display: flex;
+      gap: var(--space-3);
+    }
+    app-contact-invoice {
+      flex: 1;
+      min-inline-size: 0;
     }
   `,
 })
@@ -75,6 +92,10 @@ export class AutoPayDisputeInvoicesComponent {
 
   readonly statement = input.required<AutoPayStatement>();
   readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly contactLabels = input<ContactLabel[]>([]);
+  readonly clubSeasons = input<ClubSeason[]>([]);
+  readonly targetUserAccountId = input<number>();
   readonly chosen = input.required<DisputeIds>();
 
   protected readonly lines = computed(() =>

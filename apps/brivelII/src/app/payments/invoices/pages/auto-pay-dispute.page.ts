@@ -1,24 +1,26 @@
 import { Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
-import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ToastService } from '@app/platform/data/toast.service';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import type { ClubRecord } from '@common/wire/session';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { invoiceName } from '../../accounts/data/statements';
+import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.page';
 
 /** Objects to a monthly payment before it is taken. The club answers in a chat. */
 @Component({
   selector: 'app-auto-pay-dispute',
-  imports: [ionic, MoneyPipe, StatementHeadingPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ContactInvoiceComponent, StatementHeadingPipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [swipeClose]="false" [otherTitle]="statement().linked | statementHeading" />
     <ion-content>
@@ -26,15 +28,19 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
       @if (selectedAnother()) {
         <p class="card">{{ 'autoPay.dispute.another' | translate }}</p>
       }
-      @if (shown().length) {
-        <ion-list>
-          @for (invoice of shown(); track invoice.stripeInvoiceId) {
-            <ion-item>
-              <ion-label>{{ nameOf(invoice) }}</ion-label>
-              <span slot="end">{{ invoice.amount | money: currentClub().currency }}</span>
-            </ion-item>
-          }
-        </ion-list>
+      @for (invoice of shown(); track invoice.stripeInvoiceId) {
+        <app-contact-invoice
+          class="card"
+          inUpcoming
+          selectable
+          [clubSeasons]="clubSeasons()"
+          [currentClub]="currentClub()"
+          [invoice]="invoice"
+          [contactLabels]="contactLabels()"
+          [currentUser]="currentUser()"
+          [targetUserAccountId]="targetUserAccountId()"
+          (select)="selectInvoice()"
+        />
       }
       <ion-button fill="outline" expand="block" (click)="selectInvoice()">{{
         (isChosen() ? 'autoPay.dispute.change' : 'autoPay.dispute.choose') | translate
@@ -65,9 +71,14 @@ export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'rel
   private readonly autoPay = inject(AutoPayService);
   private readonly chats = inject(OpenChatService);
   private readonly nav = inject(IonNav);
+  private readonly toasts = inject(ToastService);
 
   readonly statement = input.required<AutoPayStatement>();
   readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly contactLabels = input<ContactLabel[]>([]);
+  readonly clubSeasons = input<ClubSeason[]>([]);
+  readonly targetUserAccountId = input<number>();
 
   private readonly ids = toSignal(this.autoPay.autoPayDisputeIdsObs, { initialValue: [] });
   protected readonly selectedAnother = computed(() => this.ids()[0] === 'another');
@@ -78,15 +89,18 @@ export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'rel
   );
   protected readonly isChosen = computed(() => this.ids().length > 0);
   protected readonly statementMessage = signal('');
-  protected readonly nameOf = invoiceName;
 
   protected readonly send = new Task(async () => {
     const ids = this.shown().map(({ stripeInvoiceId }) => stripeInvoiceId);
     const { autoPayStatementId } = this.statement();
     const answer = await this.autoPay.sendDispute(autoPayStatementId, this.statementMessage().trim(), ids);
     if (!answer) return;
-    await this.close(answer.autoPayStatement);
-    await this.chats.openConversation(answer.conversationId);
+    const { autoPayStatement, conversationId, debug } = answer;
+    if (autoPayStatement && conversationId) {
+      await this.close(autoPayStatement);
+      await this.chats.openConversation(conversationId);
+    } else if (debug) await this.close('reload');
+    else void this.toasts.presentToast('autoPay.dispute.notSent');
   });
 
   constructor() {
@@ -98,6 +112,10 @@ export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'rel
     await this.nav.push(AutoPayDisputeInvoicesComponent, {
       statement: this.statement(),
       currentClub: this.currentClub(),
+      currentUser: this.currentUser(),
+      contactLabels: this.contactLabels(),
+      clubSeasons: this.clubSeasons(),
+      targetUserAccountId: this.targetUserAccountId(),
       chosen: this.ids(),
     });
   }

@@ -7,13 +7,13 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -31,9 +31,23 @@ type Filter = 'all' | 'unresolved' | 'resolved';
 /** The monthly payments to which members objected, and those that couldn't be taken. */
 @Component({
   selector: 'app-auto-pay-disputes',
-  imports: [ionic, NotLoadedComponent, MoneyPipe, StatementHeadingPipe, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    DateTimePipe,
+    NotLoadedComponent,
+    MoneyPipe,
+    StatementHeadingPipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   providers: [StatementHeadingPipe],
   templateUrl: './auto-pay-disputes.page.html',
+  styles: `
+    .off {
+      color: var(--ink-soft);
+      text-decoration: line-through;
+    }
+  `,
 })
 export class AutoPayDisputesPage {
   private readonly alerts = inject(AlertsService);
@@ -41,7 +55,6 @@ export class AutoPayDisputesPage {
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(OpenChatService);
   private readonly language = inject(LanguageService);
-  private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly months = inject(StatementHeadingPipe);
   private readonly pane = inject(RightPaneService);
@@ -61,6 +74,8 @@ export class AutoPayDisputesPage {
   protected readonly currentPage = linkedSignal<Page | undefined>(() => this.start.value());
   protected readonly filter = signal<Filter>('all');
   protected readonly working = signal(0);
+  /** The one that stands beside the list. */
+  protected readonly openStatementId = signal(-1);
 
   protected readonly loading = resource({
     params: () => this.currentPage(),
@@ -89,12 +104,18 @@ export class AutoPayDisputesPage {
   constructor() {
     effect(() => {
       const currentPage = this.currentPage();
+      this.openStatementId.set(-1);
       if (currentPage) void this.pane.begin(autoPayDisputesInfo, { currentPage });
     });
     inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())
       .subscribe((message) => {
+        if (message.action === 'openChatWith') void this.chats.findAndOpenStandardChat(message.autoPayerId);
         if (message.action === 'resolved') this.replace(message.statement);
+        if (message.action !== 'closeRight') return;
+        if (message.statement) this.replace(message.statement);
+        this.openStatementId.set(-1);
+        void this.pane.clear();
       });
   }
 
@@ -148,9 +169,8 @@ export class AutoPayDisputesPage {
   }
 
   private async review(statement: AutoPayStatement, contact?: Contact, fromFailed = false): Promise<void> {
-    const inputs = { statement, ...(contact && { contact }), fromFailed };
-    const changed = await this.modals.open(autoPayStatementReview, inputs, panel);
-    if (changed) this.replace(changed);
+    this.openStatementId.set(statement.autoPayStatementId);
+    await this.pane.show(autoPayStatementReview, { statement, ...(contact && { contact }), fromFailed });
   }
 
   /** It stays busy until there is an answer, so nothing is taken twice. */

@@ -1,7 +1,8 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
@@ -13,21 +14,25 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { postponePaymentDate } from '../invoices.screens';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
+import { isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
 
 /** What a member has to pay of a month, and what they object to. Treasurers end the dispute here. */
 @Component({
   selector: 'app-auto-pay-statement-review',
   imports: [
     ionic,
+    ContactInvoiceComponent,
     DateTimePipe,
     MoneyPipe,
     StatementHeadingPipe,
@@ -36,39 +41,7 @@ import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../../acco
     VimblyHeaderComponent,
   ],
   templateUrl: './auto-pay-statement-review.page.html',
-  styles: `
-    .who {
-      display: flex;
-      align-items: center;
-      gap: var(--space-3);
-      font: var(--text-name);
-    }
-    .chip {
-      justify-self: start;
-      inline-size: fit-content;
-    }
-    blockquote {
-      margin: var(--space-2) 0 0;
-      padding-inline-start: var(--space-3);
-      border-inline-start: 3px solid var(--line);
-    }
-    .change {
-      display: flex;
-      gap: var(--space-4);
-    }
-    .change button {
-      min-block-size: var(--touch);
-      color: var(--first-text);
-      font: var(--text-small);
-      font-weight: 650;
-    }
-    .change .danger {
-      color: var(--no);
-    }
-    .removed {
-      text-decoration: line-through;
-    }
-  `,
+  styleUrl: './auto-pay-statement-review.page.css',
 })
 export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatement> {
   private readonly rights = inject(RightsService).rights;
@@ -76,23 +49,31 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
   private readonly options = inject(InvoiceOptionsService);
-  protected readonly language = inject(LanguageService);
+  private readonly book = inject(AddressBookService);
+  private readonly modals = inject(ModalService);
+  private readonly products = inject(ClubProductsService);
 
   readonly statement = input.required<AutoPayStatement>();
   /** Whose it is. */
   readonly contact = input<Person>();
   /** Opened from the list of payments that failed, where nothing is left to settle. */
   readonly fromFailed = input<boolean>();
+  /** Else it stands beside the list of disputes, and tells that what is done here. */
+  readonly inModal = input<boolean>();
 
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
-  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly currency = computed(() => this.club().currency);
+  protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly seasons = resource({
+    params: () => this.club().club || undefined,
+    loader: () => this.products.getAllClubSeasons({ remembered: true }),
+  });
+  protected readonly clubSeasons = computed(() => (this.seasons.hasValue() && this.seasons.value()) || []);
 
   /** When the payment will be taken. */
   protected readonly postponeDate = linkedSignal(() => this.statement().paymentDue);
-  protected readonly picksDate = signal(false);
   protected readonly isSaving = signal(false);
-  protected readonly today = computed(() => this.dates.getLocal().toFormat('yyyy-MM-dd'));
   protected readonly day = computed(() => this.dayOf(this.postponeDate()));
   /** Chosen here, and not saved before the dispute is settled. */
   protected readonly isMoved = computed(() => this.day() !== this.dayOf(this.statement().paymentDue));
@@ -111,7 +92,6 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly lines = computed(() =>
     sortDisputed(this.shown().stripeInvoices, this.shown()).map((invoice) => ({
       invoice,
-      name: invoiceName(invoice),
       mark: isRemoved(invoice) ? 'removed' : isDisputedLine(invoice, this.shown()) ? 'disputed' : 'fine',
     })),
   );
@@ -129,11 +109,22 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     return this.dates.fromMillis(time).toFormat('yyyy-MM-dd');
   }
 
-  /** A payment is due until the end of its day. */
-  protected chooseDay(value: unknown): void {
-    if (typeof value !== 'string') return;
-    this.postponeDate.set(this.dates.fromISO(value.slice(0, 10)).endOf('day').toMillis());
-    this.picksDate.set(false);
+  protected async postpone(): Promise<void> {
+    const time = await this.modals.open(postponePaymentDate, { paymentDue: this.postponeDate() }, sheet);
+    if (time) this.postponeDate.set(time);
+  }
+
+  /** Who pays for the member answers for it. */
+  protected contactMember(): void {
+    const { userAccountId } = this.statement();
+    const { address } = this.book.getContactSync(userAccountId) ?? {};
+    const autoPayerId = address?.autoPayerId || userAccountId;
+    this.paneMessages.rightBarMessages.next({ action: 'openChatWith', autoPayerId });
+  }
+
+  protected async leave(statement?: AutoPayStatement): Promise<void> {
+    if (this.inModal()) return this.close(statement);
+    this.paneMessages.rightBarMessages.next({ action: 'closeRight', ...(statement && { statement }) });
   }
 
   protected async editInvoice(invoice: Invoice): Promise<void> {
@@ -161,7 +152,9 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     this.isSaving.set(true);
     try {
       const resolved = await this.autoPay.resolveStatement(this.shown(), this.postponeDate());
-      if (resolved) await this.close(resolved);
+      if (!resolved) return;
+      this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: resolved });
+      await this.leave(resolved);
     } finally {
       this.isSaving.set(false);
     }
