@@ -386,3 +386,23 @@ it('asks for no chats while somebody looks at the app as another member', async 
   expect(device.asked('syncConversations')).toEqual([]);
   expect(chats.known).toEqual([]);
 });
+
+it('puts away what nobody wrote in for a year, for who wants that, and remembers when', async () => {
+  const world = new World();
+  const account = world.personNamed('Noor Haddad');
+  account.brivelSettings = { ...account.brivelSettings, optimiseChats: true };
+  const pair = [account, world.personNamed('Bo Li')].map(({ userAccountId }) => userAccountId);
+  const isOld = ({ members }: Chat) =>
+    members.length === 2 && members.every(({ userAccountId }) => pair.includes(userAccountId));
+  const old = [...chatsOf(world).all.values()].find(isOld);
+  for (const message of old?.messages ?? []) message.sentTimestamp -= 400 * 86_400_000;
+
+  const { chats, list } = await open('Noor Haddad', { world });
+  const titles = () => list().map(({ title }) => title);
+  expect(titles()).toContain('Bo Li');
+  chats.lastCleared = 0;
+  void chats.wsSyncConversations();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(titles()).not.toContain('Bo Li');
+  expect(account.brivelSettings.lastOptimisedChats).toBeGreaterThan(0);
+});

@@ -249,8 +249,9 @@ export abstract class Conversations {
     this.lastCleared = Date.now();
     const idleSince = Date.now() - IDLE;
     return conversations.filter(
-      ({ latestMessage, startDateTimestamp, newMessages, messages }) =>
+      ({ conversationId, latestMessage, startDateTimestamp, newMessages, messages }) =>
         !!newMessages ||
+        conversationId === this.openChatIdSubject.value ||
         (latestMessage?.sentTimestamp ?? startDateTimestamp) > idleSince ||
         messages.some((message) => !message.conversationMessageId),
     );
@@ -382,14 +383,23 @@ export abstract class Conversations {
 
   private async readStored(): Promise<void> {
     await this.stored.load();
-    const { list } = this.stored;
-    const kept = new Set(this.cleanConversations(list));
     // A chat that was started here and never got its number has nothing in it.
-    const idle = list.filter((chat) => !kept.has(chat) || chat.conversationId === -1);
-    if (idle.length) await this.stored.remove(idle.map(({ conversationId }) => conversationId));
-    if (list.length > 5) this.ready2022.next(true);
+    if (this.stored.get(-1)) await this.stored.remove([-1]);
+    if (this.stored.list.length > 5) this.ready2022.next(true);
+    await this.tidyUp();
     this.ready.next(true);
     this.sendWaiting();
+  }
+
+  /** The list of chats says where they went, once it is remembered when that was. */
+  private async tidyUp(): Promise<void> {
+    const { list } = this.stored;
+    const kept = new Set(this.cleanConversations(list));
+    const idle = list.filter((chat) => !kept.has(chat));
+    if (!idle.length) return;
+    await this.stored.remove(idle.map(({ conversationId }) => conversationId));
+    const isKnown = firstValueFrom(this.user.currentUser.pipe(filter(({ address }) => !!address)));
+    this.quietly(isKnown.then(() => this.book.saveOptimiseChats()));
   }
 
   private async sync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[] | undefined> {
@@ -407,6 +417,8 @@ export abstract class Conversations {
     );
     const merged = await this.mergeConversations(conversations);
     for (const conversation of merged) this.reportDelivered(conversation);
+    // The person has just asked for it.
+    if (!this.lastCleared) await this.tidyUp();
     // What changed while the server answered comes with the next sync.
     await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, false, sent);
     this.doneSyncSinceResume = true;
