@@ -12,6 +12,7 @@ import { firstKnown } from '@common/first-known';
 import { fullName, isCurrent, isLive, relativeIds } from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { filter, firstValueFrom } from 'rxjs';
 
 /** Answers a message that asks its reader onto a team: for oneself or one's children, and for nobody else. */
 @Injectable({ providedIn: 'root' })
@@ -31,6 +32,8 @@ export class JoinTeamService {
   ): Promise<void> {
     const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
     const labels = await firstKnown(this.labels.labels);
+    // On a new device the chats may be there before the members.
+    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const label = labels.find(
       (known) => known.contactLabelId === contactLabelId && isLive(known) && isCurrent(known),
     );

@@ -32,8 +32,8 @@ export abstract class MessageContent extends Conversations {
 
   /** By the number of the file. One request serves all messages with that file. */
   private readonly contents = new Map<number, Promise<Content | undefined>>();
-  /** Quoted messages that the server doesn't give. */
-  private readonly lostQuotes = new Set<number>();
+  /** Messages that the server refuses to give. */
+  private readonly lostMessages = new Set<number>();
 
   constructor() {
     super();
@@ -133,6 +133,7 @@ export abstract class MessageContent extends Conversations {
       return await this.wss.request('getConversationMessage', request, this.clubOf(conversation));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+      if (error.reason === 'refused') this.lostMessages.add(conversationMessageId);
       return undefined;
     }
   }
@@ -147,17 +148,17 @@ export abstract class MessageContent extends Conversations {
     const quoted = new Map<number, ConversationMessage>();
     await Promise.all(
       [...asked].map(async (id) => {
-        const found = this.lostQuotes.has(id) ? undefined : await this.find(conversation, id);
+        const found = this.lostMessages.has(id) ? undefined : await this.find(conversation, id);
         const whole = found && ((await this.fetchPollData(found, true)) ?? found);
         if (whole) quoted.set(id, await this.getMessageAttachments(whole));
-        else this.lostQuotes.add(id);
       }),
     );
     await this.stored.changeMessages(conversationId, (message) => {
       if (!lacksQuote(message) || !asked.has(message.quotedMessageId as number)) return undefined;
-      const found = quoted.get(message.quotedMessageId as number);
-      // What can't be had isn't waited for.
-      if (!found) return { ...message, quotedMessageId: -1 };
+      const id = message.quotedMessageId as number;
+      const found = quoted.get(id);
+      // What can't be had isn't waited for; what only got no answer is asked for again next time.
+      if (!found) return this.lostMessages.has(id) ? { ...message, quotedMessageId: -1 } : undefined;
       const isQuotedFrom = message.conversationMessageId;
       return { ...message, quotedMessage: { ...found, quotedMessage: undefined, isQuotedFrom } };
     });
