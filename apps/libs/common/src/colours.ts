@@ -41,3 +41,7 @@ export function lightOrDark(colour: string): 'light' | 'dark' {
   const channels = parseColour(colour);
   return channels && luminance(channels) < 0.179 ? 'dark' : 'light';
 }
+
+/** A colour that may stand in a style, also by its name; nothing for any other text. */
+export const safeColour = (text: string | undefined): string | undefined =>
+  /^#[0-9a-f]{3,8}$|^rgba?\([\d., %/]+\)$|^[a-z]+$/i.test(text?.trim() ?? '') ? text?.trim() : undefined;

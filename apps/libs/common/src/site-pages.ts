@@ -1,3 +1,5 @@
+import { safeColour } from './colours';
+import type { ClubRecord } from './wire/session';
 import type { SitePage } from './wire/website';
 
 /** Whether visitors may read a page. The report of an event is for its team until somebody says otherwise. */
@@ -5,3 +7,24 @@ export const isPublicPage = ({ data, deleted = -1 }: Pick<SitePage, 'data' | 'de
   deleted < 1 &&
   !data.isDraft &&
   (data.visible ?? (data.eventFixtureId ? 'teamOnly' : 'public')) === 'public';
+
+const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');
+
+/** A club's website speaks the language of the club's country, whoever writes and publishes it. */
+export function languageOf({ countryCode }: Pick<ClubRecord, 'countryCode'>): 'en' | 'es' {
+  return spanishSpeaking.includes(countryCode?.toUpperCase()) ? 'es' : 'en';
+}
+
+/** What the site's style sheet works everything out from: the club's first colour, and all of them as a rule. */
+export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding' | 'sitesData'>) {
+  const own = sitesData?.siteColours;
+  const first = safeColour(own?.primary) ?? safeColour(branding.bgColor);
+  const second = safeColour(own?.secondary) ?? safeColour(branding.highlight);
+  const contrast = safeColour(own?.primaryContrast);
+  const values = [
+    first && `--club-first: ${first}`,
+    second && `--club-second: ${second}`,
+    contrast && `--club-contrast: ${contrast}`,
+  ].filter(Boolean);
+  return { first, rule: values.length ? `:root { ${values.join('; ')} }` : '' };
+}

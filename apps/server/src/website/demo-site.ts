@@ -11,7 +11,7 @@ import type {
 import { at } from '../demo/tools';
 import { scenePath } from '../demo/scenes';
 import { calendarOf } from '../events/state';
-import type { World } from '../world';
+import type { Team, World } from '../world';
 import type { Site } from './demo';
 
 const edited = at(-30, 18);
@@ -79,7 +79,7 @@ export function buildSite(world: World, site: Site): void {
     };
   }
   feature(world, site, dravoVoucherId);
-  site.files.set('menu.json', JSON.stringify(menu()));
+  site.files.set('menu.json', JSON.stringify(menu(teamIds)));
   const moved = [{ from: '/fixtures.php', to: '/matches', status: 301 }];
   site.files.set('redirects.json', JSON.stringify({ saltmarsh: moved }));
   site.files.set('site-settings.json', JSON.stringify(settings));
@@ -264,13 +264,18 @@ function link(anchorText: string, page: string, below?: MenuItem[]): MenuItem {
 }
 const placed = (links: MenuItem[]) => links.map((one, orderIndex) => ({ ...one, orderIndex }));
 
-function menu(): SiteMenu {
+function menu(teams: readonly Team[]): SiteMenu {
   count = 0;
   const join = { ...link('Join us', 'joining'), editAnchor: false, canDelete: false, subMenuItems: [] };
   return {
     mainMenu: placed([
       link('Home', '/'),
       link('The club', '', [link('About the club', 'about'), link('Joining us', 'joining')]),
+      link(
+        'Teams',
+        '',
+        teams.map(({ name, teamId }) => link(name, `teams/team/${teamId}`)),
+      ),
       link('Matches', 'matches'),
       link('News', 'news'),
       link('Contact', 'contact'),

@@ -1,4 +1,5 @@
 import { Environment } from '@common/environment';
+import { languageOf } from '@common/site-pages';
 import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
 import { at } from '../demo/tools';
 import { areaState, type World } from '../world';
@@ -27,7 +28,7 @@ export const newSite = (countryCode = ''): Site => ({
   pages: new Map(),
   // The app asks for these before there is a site.
   files: new Map([
-    ['menu.json', JSON.stringify(newMenu(countryCode === 'ES' ? 'es' : 'en'))],
+    ['menu.json', JSON.stringify(newMenu(languageOf({ countryCode })))],
     ['sponsors.json', '{}'],
     ['site-settings.json', '{}'],
   ]),

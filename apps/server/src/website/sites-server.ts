@@ -1,9 +1,12 @@
+import { isLive } from '@common/members';
+import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
+import { escapeText, notice } from './notice';
 import { type PublishedSite, type PublishFile, publishedSite } from './published';
 import { mayEditSite, mayPublish } from './rights';
 import { rendererOf } from './site-renderer';
@@ -73,18 +76,19 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (picture) return new File('image/png', picture);
     const data = published.dataFile(url);
     if (data) return new File('application/json', data);
-    if (url === 'sitemap.xml') return sitemap(allPages(published, site), `${origin}/sites/${club}`, site);
+    if (url === 'sitemap.xml') return sitemap(world, club, site, `${origin}/sites/${club}`);
     if (url === 'robots.txt') return `Sitemap: ${origin}/sites/${club}/sitemap.xml\n`;
 
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
     await bring(world, club, site, url, origin);
     const target = movedTo(published, site, url) ?? published.redirects?.get(`/${url}`);
-    const isHere = !isGone(site, url) && (recordsAt(site, url).length > 0 || target === undefined);
+    const isHere =
+      !isGone(world, club, site, url) && (recordsAt(site, url).length > 0 || target === undefined);
     const found = isHere
       ? published.serve(url, {
           listPage: Number(listPage ?? 1),
           tag: query.get('tag') ?? '',
-          isGone: (item) => isGone(site, item),
+          isGone: (item) => isGone(world, club, site, item),
         })
       : undefined;
     if (found) {
@@ -94,9 +98,13 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
     // It couldn't be drawn just now: neither visitors nor search engines may take it for gone. Events may well be.
     const isLate = isHere && !url.startsWith('events/') && wasPublished(world, club, site, url);
-    if (isLate) return sitePage(soon, 503);
-    await bring(world, club, site, '/404', origin);
-    return sitePage(published.serve('/404') ?? notYet, 404);
+    const record = world.clubs.get(club) ?? world.unlisted.get(club);
+    insist(record, 'There is no such site');
+    if (isLate) return sitePage(notice('soon', record), 503);
+    // Without a first page there is no way on from the page that says that something is missing.
+    const hasStart = published.hasPage('/') || wasPublished(world, club, site, '/');
+    if (hasStart) await bring(world, club, site, '/404', origin);
+    return sitePage((hasStart && published.serve('/404')) || notice('notYet', record), 404);
   },
 });
 
@@ -158,10 +166,8 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   if (url === '/404') return true;
   const own = recordsAt(site, url);
   if (own.length) return own.some((page) => !!page.lastPublishedTimestamp && isOnline(page));
-  const [, team] = /^teams\/team\/(\d+)(\/(calendar|news|squad))?$/.exec(url) ?? [];
-  const { sitesData } =
-    labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(team)) ?? {};
-  if (team) return !!sitesData?.public && !!sitesData.lastPublishedTimestamp;
+  const team = teamSiteAt(world, club, url);
+  if (team !== undefined) return !!team && !!team.lastPublishedTimestamp;
   return (
     /^events\/event\/\d+$/.test(url) && !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents
   );
@@ -171,9 +177,25 @@ const recordsAt = (site: Site, url: string): SitePage[] =>
   [...site.pages.values()].filter((page) => page.url === url);
 
 /** Its webmaster deleted the page, or took it back. */
-function isGone(site: Site, url: string): boolean {
+function isGone(world: World, club: string, site: Site, url: string): boolean {
   const own = recordsAt(site, url);
-  return own.length > 0 && !own.some(isOnline);
+  return own.length ? !own.some(isOnline) : teamSiteAt(world, club, url) === false;
+}
+
+/** What a team shows of itself, for the address of one of its pages; false when it has no such page. */
+function teamSiteAt(world: World, club: string, url: string): TeamSiteData | false | undefined {
+  const [, id, part] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
+  if (!id) return undefined;
+  const team = labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(id));
+  const { sitesData } = team && isLive(team) ? team : {};
+  if (!sitesData?.public) return false;
+  const { hasCalendar, hasNews, hasSquad } = sitesData;
+  const parts: Record<string, boolean | undefined> = {
+    calendar: hasCalendar,
+    news: hasNews,
+    squad: hasSquad,
+  };
+  return (!part || !!parts[part]) && sitesData;
 }
 
 const isOnline = ({ deleted = -1, data }: SitePage) =>
@@ -208,15 +230,21 @@ function forgetPages(world: World, club: string, site: Site): void {
 }
 
 /** With those of the demo clubs that nobody has asked for yet. */
-function allPages(published: PublishedSite, site: Site): string[] {
-  const stored = [...site.pages.values()].filter((page) => page.lastPublishedTimestamp && isOnline(page));
-  return [...new Set([...published.pages, ...stored.map(({ url }) => url)])].sort();
+function allPages(world: World, club: string, site: Site): string[] {
+  const teams = labelsOf(world, club).flatMap(({ contactLabelId }) =>
+    ['', '/calendar', '/news', '/squad'].map((part) => `teams/team/${contactLabelId}${part}`),
+  );
+  const stored = [...site.pages.values()].map(({ url }) => url);
+  const known = [...stored, ...teams].filter((url) => wasPublished(world, club, site, url));
+  return [...new Set([...publishedSite(world, club).pages, ...known])].sort();
 }
 
-function sitemap(pages: string[], address: string, site: Site): File {
-  const shown = pages.filter((url) => url !== '/404' && !isGone(site, url));
+function sitemap(world: World, club: string, site: Site, address: string): File {
+  const shown = allPages(world, club, site).filter(
+    (url) => url !== '/404' && !isGone(world, club, site, url),
+  );
   const entries = shown.map(
-    (url) => `<url><loc>${escape(`${address}/${url === '/' ? '' : encodeURI(url)}`)}</loc></url>`,
+    (url) => `<url><loc>${escapeText(`${address}/${url === '/' ? '' : encodeURI(url)}`)}</loc></url>`,
   );
   const text = `<?xml version="1.0" encoding="UTF-8"?>\n<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">${entries.join('')}</urlset>`;
   return new File('application/xml', text);
@@ -236,12 +264,6 @@ const nameOf = (route = '') => {
 };
 const reasonOf = (error: unknown) =>
   error instanceof Refusal ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
-
-const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
-const plainPage = (title: string, more = '') =>
-  `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">${more}<title>${title}</title><h1>${title}</h1></html>`;
-const notYet = plainPage('Not published yet');
-const soon = plainPage('This page is on its way', '<meta http-equiv="refresh" content="15">');
 
 /** A page for visitors. */
 function sitePage(html: string, status = 200): File {

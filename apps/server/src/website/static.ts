@@ -5,7 +5,7 @@ import { File, type Paths, StatusRefusal } from '../handlers';
 
 const here = join(import.meta.dirname, 'static');
 const fonts = join(import.meta.dirname, '../../../libs/common/src/look/fonts');
-const folder = '/bweb/21/qSitesDev';
+export const folder = '/bweb/21/qSitesDev';
 
 /** What all pages of all clubs put in at their end. */
 export const latestScripts = `<script src="${folder}/site.js" defer></script>`;

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest';
+import { labelsOf } from '../contacts/records';
 import { eventsOf } from '../events/state';
 import { serve } from '../serve';
 import { sitesOf } from './demo';
@@ -92,4 +93,24 @@ it('shows the text of a draft to members only', async () => {
   expect(await get(path, hashOf('Priyanka Venkataraghavan'))).toBe(404);
   expect(await get(path, hashOf(gwen))).toBe(200);
   expect(await get(`/brivel/websites/${dravoVoucherId}/menu.json`)).toBe(200);
+});
+
+it('speaks the club’s language where it has published nothing, and names only pages that there are', async () => {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const { world, url } = server;
+  Object.assign(world.clubs.get('hollowood')!, { countryCode: 'MX', title: 'Uno & <b>Dos</b>' });
+  const answer = await fetch(`${url}/sites/hollowood`);
+  const text = await answer.text();
+  expect(answer.status).toBe(404);
+  expect(text).toContain('<html lang="es"');
+  expect(text).toContain('Aún no está publicada');
+  expect(text).toContain('Uno &amp; &lt;b>Dos');
+
+  const [first, second] = labelsOf(world, 'saltmarsh').filter(({ sitesData }) => sitesData?.public);
+  second!.sitesData!.public = false;
+  const sitemap = await (await fetch(`${url}/sites/saltmarsh/sitemap.xml`)).text();
+  expect(sitemap).toContain(`teams/team/${first!.contactLabelId}/calendar<`);
+  expect(sitemap).not.toContain(`teams/team/${first!.contactLabelId}/squad<`);
+  expect(sitemap).not.toContain(`teams/team/${second!.contactLabelId}`);
 });

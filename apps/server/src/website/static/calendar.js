@@ -82,13 +82,17 @@ function cellOf(day, isOther, events) {
   return cell;
 }
 
-/** The chosen day, else the month; of this month what is left of it. */
+/** About as long as the month beside it. */
+const NEXT = 12;
+
+/** The chosen day, else the month; instead of the current month what comes next, also after its end. */
 function drawList() {
   const start = key(month);
   const end = key(new Date(month.getFullYear(), month.getMonth() + 1, 0));
-  const from = start <= today && today <= end ? today : start;
-  const wanted = shown().filter(({ day }) => (chosenDay ? day === chosenDay : day >= from && day <= end));
-  list.replaceChildren(...wanted.map(rowOf));
+  const isNow = start <= today && today <= end;
+  const next = shown().filter(({ day }) => day >= today);
+  const wanted = shown().filter(({ day }) => (chosenDay ? day === chosenDay : day >= start && day <= end));
+  list.replaceChildren(...(isNow && !chosenDay ? next.slice(0, NEXT) : wanted).map(rowOf));
 }
 
 function rowOf(event) {

@@ -4,6 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { firstKnown } from '@common/first-known';
+import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
@@ -11,7 +12,6 @@ import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
 import { mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
 import { mergeChanges } from './merge-changes';
 import { SiteData } from './site-data';
-import { languageOf } from './site-language';
 import { isWebAddress } from './site-links';
 
 /** Which part of the site changed, so that it can be drawn again: also the template of a page that was saved. */

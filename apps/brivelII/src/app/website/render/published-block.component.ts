@@ -1,9 +1,10 @@
 import { Component, input } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
+import { safeColour } from '@common/colours';
 import type { Contact } from '@common/wire/contacts';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
-import { cssPicture, linkAddress, outside, safeColour } from './site-address';
+import { cssPicture, linkAddress, outside } from './site-address';
 import { SiteFilmComponent } from './site-film.component';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SitePersonComponent } from './site-person.component';

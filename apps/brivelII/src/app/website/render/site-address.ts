@@ -37,7 +37,3 @@ export const pictureSizes = (address: string): string =>
   ([720, 1440] as const)
     .map((size) => `${smallPicture(address, size).replace(/[\s,]/g, encodeURIComponent)} ${size}w`)
     .join(', ');
-
-/** A colour that may stand in a style. */
-export const safeColour = (text: string | undefined): string | undefined =>
-  /^#[0-9a-f]{3,8}$|^rgba?\([\d., %/]+\)$|^[a-z]+$/i.test(text?.trim() ?? '') ? text?.trim() : undefined;

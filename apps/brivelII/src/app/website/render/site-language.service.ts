@@ -2,7 +2,7 @@ import { computed, inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
-import { languageOf } from '../data/site-language';
+import { languageOf } from '@common/site-pages';
 import { english, type SiteWord, spanish } from './site-words';
 
 /** The published pages speak the language of the club's country, whoever draws them. */

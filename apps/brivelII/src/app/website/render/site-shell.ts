@@ -1,10 +1,10 @@
 import { mediaAddress } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { Environment } from '@common/environment';
+import { siteColours } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import { liveAddress } from '../data/site-links';
-import { safeColour } from './site-address';
 import { templateTag } from './template-tags';
 
 /** The published pages share one style sheet, with its fonts beside it. */
@@ -50,16 +50,8 @@ export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings
 
 /** The rest of the head. "!path" is the page's address, the other sign its picture, for who shares a link. */
 export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
-  const { siteColours } = club.sitesData ?? {};
-  const { bgColor, highlight, logo } = club.branding;
-  const first = safeColour(siteColours?.primary) ?? safeColour(bgColor);
-  const second = safeColour(siteColours?.secondary) ?? safeColour(highlight);
-  const contrast = safeColour(siteColours?.primaryContrast);
-  const colours = [
-    first && `--club-first: ${first}`,
-    second && `--club-second: ${second}`,
-    contrast && `--club-contrast: ${contrast}`,
-  ].filter(Boolean);
+  const { first, rule } = siteColours(club);
+  const { logo } = club.branding;
   const icon = favicon || club.groupIcon || logo;
   const site = escapeMarkup(liveAddress(club, '/'));
   return [
@@ -75,7 +67,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(mediaAddress(icon))}">`] : []),
     `<link rel="preload" href="${styles}/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
     `<link rel="stylesheet" href="${siteStyle}">`,
-    ...(colours.length ? [`<style>:root { ${colours.join('; ')} }</style>`] : []),
+    ...(rule ? [`<style>${rule}</style>`] : []),
     '</head>',
     '',
   ].join('\n');

@@ -1,11 +1,12 @@
 import { Component, computed, inject, signal } from '@angular/core';
+import { safeColour } from '@common/colours';
 import type { SitePage } from '@common/wire/website';
 import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { plainAddress } from '../../data/site-links';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
-import { cssPicture, pageAddress, safeColour } from '../site-address';
+import { cssPicture, pageAddress } from '../site-address';
 import { headerPicture } from '../site-banner.component';
 import { SiteCompMatchComponent } from '../site-comp-match.component';
 import { type CompMatch, SiteCompetitionsService } from '../site-competitions.service';
