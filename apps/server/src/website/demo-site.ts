@@ -274,7 +274,11 @@ function menu(teams: readonly Team[]): SiteMenu {
       link(
         'Teams',
         '',
-        teams.map(({ name, teamId }) => link(name, `teams/team/${teamId}`)),
+        teams.map(({ name, teamId }) => ({
+          ...link(name, `teams/team/${teamId}`),
+          // By this it moves to the team's next season.
+          pageData: { contactLabelId: teamId },
+        })),
       ),
       link('Matches', 'matches'),
       link('News', 'news'),

@@ -1,7 +1,11 @@
+import { isPublicPage } from '@common/site-pages';
+import type { SitePage } from '@common/wire/website';
 import { expect, it, onTestFinished } from 'vitest';
+import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
 import { eventsOf } from '../events/state';
 import { serve } from '../serve';
+import { World } from '../world';
 import { sitesOf } from './demo';
 import { mayPublish } from './rights';
 
@@ -113,4 +117,19 @@ it('speaks the club’s language where it has published nothing, and names only 
   expect(sitemap).toContain(`teams/team/${first!.contactLabelId}/calendar<`);
   expect(sitemap).not.toContain(`teams/team/${first!.contactLabelId}/squad<`);
   expect(sitemap).not.toContain(`teams/team/${second!.contactLabelId}`);
+});
+
+it('shows who waits to be let in the club’s public pages, and nothing else', async () => {
+  const world = new World();
+  const answering = new Answering(world);
+  const visible = async (name: string) => {
+    const { userAccountId } = world.personNamed(name);
+    const who = { userAccountId, userHash: world.userHash(userAccountId), metadata: { uuid: name } };
+    const options = { editedSince: -1, userId: -1, contactLabelIds: [], template: 'News article' };
+    const text = await answering.answer({ method: 'findSitesPages', club: 'saltmarsh', options, ...who });
+    const { sitesPages } = JSON.parse(text ?? '').responseData as { sitesPages: SitePage[] };
+    return new Set(sitesPages.map((page) => (isPublicPage(page) ? 'public' : 'other')));
+  };
+  expect(await visible('Gwenllian Prys-Abercrombie')).toEqual(new Set(['public', 'other']));
+  expect(await visible('Priyanka Venkataraghavan')).toEqual(new Set(['public']));
 });

@@ -202,6 +202,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     const found = await this.records.loadPages(club);
     if (!found || !this.isCurrent(club)) return false;
     const isBegun = found.some(isOfSite);
+    // Pages that can't be had now are no new site: visitors keep what is online.
+    if (!isBegun && this.writer.isDrawing && club.sitesData?.pagesBackupTime) return false;
     void this.markSite(club, isBegun);
     const others = isBegun ? [] : await this.defaultPages(club);
     if (!others || !this.isCurrent(club)) return false;
