@@ -1,4 +1,4 @@
-import { afterRenderEffect, Component, ElementRef, inject, input, model, output } from '@angular/core';
+import { afterRenderEffect, Component, computed, ElementRef, inject, input, model } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ionic, TranslatePipe],
   template: `
     <div class="top">
-      <button type="button" [attr.aria-expanded]="open()" (click)="opened.emit()">
+      <button type="button" [attr.aria-expanded]="isOpen()" (click)="toggle()">
         <b>{{ heading() | translate }}</b>
         <span class="soft clip">{{ isOn() === false ? ('website.home.off' | translate) : summary() }}</span>
       </button>
@@ -23,11 +23,11 @@ import { TranslatePipe } from '@ngx-translate/core';
       <ion-icon
         size="small"
         aria-hidden="true"
-        [name]="open() ? 'chevron-up' : 'chevron-down'"
-        (click)="opened.emit()"
+        [name]="isOpen() ? 'chevron-up' : 'chevron-down'"
+        (click)="toggle()"
       />
     </div>
-    @if (open()) {
+    @if (isOpen()) {
       <div class="inside"><ng-content /></div>
     }
   `,
@@ -77,21 +77,26 @@ import { TranslatePipe } from '@ngx-translate/core';
       border-block-start: 1px solid var(--line);
     }
   `,
-  host: { class: 'card', '[class.lit]': 'open()' },
+  host: { class: 'card', '[class.lit]': 'isOpen()' },
 })
 export class HomePartComponent {
-  /** Key of its name. */
-  readonly heading = input.required<string>();
+  readonly part = input.required<string>();
   readonly summary = input('');
   /** Without it the part is always there. */
   readonly isOn = model<boolean | undefined>(undefined);
-  readonly open = input(false);
-  readonly opened = output();
+  /** The one part of the page that is open. */
+  readonly open = model<string>();
+  protected readonly isOpen = computed(() => this.open() === this.part());
+  protected readonly heading = computed(() => `website.home.${this.part()}`);
 
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     afterRenderEffect(() => {
-      if (this.open()) element.scrollIntoView({ block: 'nearest' });
+      if (this.isOpen()) element.scrollIntoView({ block: 'nearest' });
     });
+  }
+
+  protected toggle(): void {
+    this.open.set(this.isOpen() ? undefined : this.part());
   }
 }

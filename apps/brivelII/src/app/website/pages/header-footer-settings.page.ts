@@ -10,7 +10,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -20,10 +19,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
+import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { inOrder } from '../data/menu-tree';
-import { SiteTourService } from '../data/site-tour.service';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { WebMenuService } from '../data/web-menu.service';
 import { editMenuItem } from '../website.screens';
 
@@ -42,7 +42,8 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
     CdkDropList,
     EntryToolsComponent,
     SitePreviewComponent,
-    StandardHeaderComponent,
+    SiteSwitchComponent,
+    SiteHeadComponent,
     TranslatePipe,
   ],
   templateUrl: './header-footer-settings.page.html',
@@ -53,7 +54,6 @@ export class HeaderFooterSettingsPage {
   protected readonly draft = inject(SiteDraftService);
   protected readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
-  private readonly tours = inject(SiteTourService);
 
   /** The one that is shown first, of the page's address. */
   readonly tab = input<Tab>();
@@ -114,10 +114,6 @@ export class HeaderFooterSettingsPage {
       !this.hasChanges() ||
       this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
     );
-  }
-
-  protected showTutorial(): void {
-    void this.tours.show('HEADER_FOOTER', '', true);
   }
 
   protected changeTabs(tab: unknown): void {

@@ -307,8 +307,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     (document.activeElement as HTMLElement | null)?.blur();
   }
 
-  protected async showTutorial(force: boolean): Promise<void> {
-    await this.tour.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE', 'seenSitesDiyPage', force);
+  protected async showTutorial(): Promise<void> {
+    await this.tour.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE', true);
   }
 
   protected dateChanged({ target }: Event): void {

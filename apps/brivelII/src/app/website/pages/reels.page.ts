@@ -1,11 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, type OnInit, resource, signal } from '@angular/core';
+import { Component, computed, inject, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -18,7 +17,7 @@ import { ReelRowComponent } from '../components/reel-row.component';
 import { featuresIn, type FeatureState, REEL } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { PublishService } from '../data/publish.service';
-import { SiteTourService } from '../data/site-tour.service';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { pageFinder, reelItem } from '../website.screens';
 
 type Tab = 'active' | 'default' | 'requests';
@@ -26,14 +25,7 @@ type Tab = 'active' | 'default' | 'requests';
 /** What the first page of the website features: what members asked for, and what stands there otherwise. */
 @Component({
   selector: 'app-reels',
-  imports: [
-    ionic,
-    KnownComponent,
-    NgTemplateOutlet,
-    ReelRowComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, KnownComponent, NgTemplateOutlet, ReelRowComponent, SiteHeadComponent, TranslatePipe],
   templateUrl: './reels.page.html',
   styles: `
     ion-segment-button span {
@@ -49,14 +41,13 @@ type Tab = 'active' | 'default' | 'requests';
     }
   `,
 })
-export class ReelsPage implements OnInit {
+export class ReelsPage {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly info = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
   private readonly promotes = inject(PromoteService);
   private readonly publishing = inject(PublishService);
-  private readonly tours = inject(SiteTourService);
 
   protected readonly room = REEL;
   protected readonly tabs: Tab[] = ['active', 'default', 'requests'];
@@ -78,14 +69,6 @@ export class ReelsPage implements OnInit {
   protected readonly defaults = this.those('default');
   protected readonly requests = this.those('requested');
   protected readonly denied = this.those('denied');
-
-  ngOnInit(): void {
-    this.showTutorial(false);
-  }
-
-  protected showTutorial(force: boolean): void {
-    void this.tours.show('FEATURED_REEL', 'seenFeaturedReel', force);
-  }
 
   protected changeTabs(name: unknown): void {
     const tab = this.tabs.find((one) => one === name);

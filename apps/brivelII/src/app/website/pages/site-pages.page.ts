@@ -13,7 +13,6 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -22,7 +21,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { changeList, holdsOthers, newItem } from '../data/menu-tree';
 import { PublishService } from '../data/publish.service';
-import { SiteTourService } from '../data/site-tour.service';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { WebMenuService } from '../data/web-menu.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
 
@@ -40,7 +39,7 @@ const DEEPEST = 3;
     CdkDragHandle,
     CdkDropList,
     NgTemplateOutlet,
-    StandardHeaderComponent,
+    SiteHeadComponent,
     TranslatePipe,
   ],
   templateUrl: './site-pages.page.html',
@@ -53,7 +52,6 @@ export class SitePagesPage {
   private readonly publishing = inject(PublishService);
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
-  private readonly tours = inject(SiteTourService);
 
   /** Chosen once, like the pages that a tap leads to. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -76,11 +74,6 @@ export class SitePagesPage {
 
   async ionViewDidEnter(): Promise<void> {
     if (!this.isMobile && !this.router.url.includes('/preview')) await this.preview('/');
-    this.showTutorial();
-  }
-
-  protected showTutorial(force = false): void {
-    void this.tours.show('PAGE_BUILDER', 'seenSitesPageBuilder', force);
   }
 
   protected async preview(page: string): Promise<void> {

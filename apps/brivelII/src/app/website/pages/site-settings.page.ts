@@ -21,7 +21,6 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -31,12 +30,14 @@ import type { ClubSitesData } from '@common/wire/session';
 import type { ReelLayout, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SitePreviewComponent } from '../components/site-preview.component';
+import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SiteDraftService } from '../data/site-draft.service';
 import { DelayedSave } from '../data/delayed-save';
 import { checkRows, type EmailListRow, rowsOf } from '../data/email-lists';
 import { SiteFilesService } from '../data/site-files.service';
 import { SiteSettingsService } from '../data/site-settings.service';
-import { SiteTourService } from '../data/site-tour.service';
+import { ReelLayoutsComponent } from '../components/reel-layouts.component';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { WebPagesService } from '../data/web-pages.service';
 import { launchSteps, redirectMap, seoReview, siteImageLibrary } from '../website.screens';
 
@@ -55,7 +56,9 @@ const RETRIES = 10_000;
     ColorPickerComponent,
     FormsModule,
     SitePreviewComponent,
-    StandardHeaderComponent,
+    SiteSwitchComponent,
+    ReelLayoutsComponent,
+    SiteHeadComponent,
     TranslatePipe,
   ],
   host: { '(document:pointerdown)': 'turnAway($event)' },
@@ -73,7 +76,6 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly settings = inject(SiteSettingsService);
   private readonly sites = inject(SiteFilesService);
   private readonly toasts = inject(ToastService);
-  private readonly tours = inject(SiteTourService);
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -144,7 +146,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly reelSection = signal<'desktop' | 'mobile'>('desktop');
   protected readonly reelLayout = computed(() => {
     const { desktopFeaturedReel, mobileFeaturedReel } = this.siteSetting() ?? {};
-    return (this.reelSection() === 'desktop' ? desktopFeaturedReel : mobileFeaturedReel) || 'layered';
+    return this.reelSection() === 'desktop' ? desktopFeaturedReel : mobileFeaturedReel;
   });
 
   /** The part of the page that the person decides on. */
@@ -164,10 +166,6 @@ export class SiteSettingsPage implements OnDestroy {
     });
   }
 
-  ionViewDidEnter(): void {
-    this.showTutorial();
-  }
-
   /** Nothing of the lists is saved while an address is wrong. */
   async canDeactivate(): Promise<boolean> {
     this.checkLists();
@@ -184,10 +182,6 @@ export class SiteSettingsPage implements OnDestroy {
 
   ngOnDestroy(): void {
     this.flush();
-  }
-
-  protected showTutorial(force = false): void {
-    void this.tours.show('SITE_SETTINGS', 'seenSitesSettings', force);
   }
 
   protected change(changes: Partial<SiteSettings>): void {

@@ -12,13 +12,13 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Sponsor } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { SiteWriter } from '../data/site-writer';
 import type { SponsorGroup } from '../data/sponsor-group';
@@ -28,14 +28,13 @@ import { addSponsor, sponsorsInMail } from '../website.screens';
 /** The sponsors of one group, and where else all of them are shown. */
 @Component({
   selector: 'app-sponsor-list',
-  imports: [ionic, KnownComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, SiteSwitchComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './sponsor-list.page.html',
   styleUrl: './sponsor-list.page.css',
 })
 export class SponsorListPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly info = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly settings = inject(SiteSettingsService);
@@ -113,11 +112,6 @@ export class SponsorListPage {
 
   protected async previewEmail(): Promise<void> {
     await this.modals.open(sponsorsInMail, {}, { cssClass: 'modal-fullscreen-center' });
-  }
-
-  protected showMoreSiteContent(tap: Event): void {
-    const heading = 'website.sponsorPage.hover';
-    void this.info.moreInfo(tap, { heading, message: 'website.sponsorPage.hoverMore' });
   }
 
   private async save(work: Promise<boolean>): Promise<boolean> {

@@ -2,21 +2,20 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NgTemplateOutlet } from '@angular/common';
 import { filter, map, startWith } from 'rxjs';
-import { SiteTourService } from '../data/site-tour.service';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { type SponsorGroup, sponsorGroups } from '../data/sponsor-group';
 import { SponsorsService } from '../data/sponsors.service';
 
 /** The club's sponsors in two groups. On a wide window the chosen one stands beside them. */
 @Component({
   selector: 'app-sponsor',
-  imports: [ionic, NgTemplateOutlet, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, NgTemplateOutlet, SiteHeadComponent, TranslatePipe],
   template: `
     @if (isMobile) {
       <ng-container [ngTemplateOutlet]="menu" />
@@ -28,19 +27,7 @@ import { SponsorsService } from '../data/sponsors.service';
     }
     <ng-template #menu>
       <ion-header>
-        <app-standard-header
-          [backButton]="true"
-          [defaultHref]="home"
-          [title]="'website.sponsorPage.heading' | translate"
-        >
-          <ion-button
-            fill="clear"
-            [attr.aria-label]="'siteTutorial.heading' | translate"
-            (click)="showTutorial(true)"
-          >
-            <ion-icon slot="icon-only" name="help-circle-outline" />
-          </ion-button>
-        </app-standard-header>
+        <app-site-head heading="website.sponsorPage.heading" tutorial="ADD_SPONSORS" above="" [home]="home" />
       </ion-header>
       <ion-content>
         <p class="soft">{{ 'website.sponsorPage.value' | translate }}</p>
@@ -64,7 +51,6 @@ import { SponsorsService } from '../data/sponsors.service';
 export class SponsorPage {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
-  private readonly tours = inject(SiteTourService);
 
   /** Chosen once, like the pages that a tap leads to. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -86,11 +72,6 @@ export class SponsorPage {
 
   async ionViewDidEnter(): Promise<void> {
     if (!this.isMobile && !this.group()) await this.navigateTo('headline');
-    this.showTutorial();
-  }
-
-  protected showTutorial(force = false): void {
-    void this.tours.show('ADD_SPONSORS', 'seenSitesAddSponsors', force);
   }
 
   protected async navigateTo(group: SponsorGroup): Promise<void> {

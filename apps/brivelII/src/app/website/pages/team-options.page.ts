@@ -25,7 +25,6 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
-import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -43,6 +42,7 @@ import type {
 } from '@common/wire/contacts';
 import type { BlockContact, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SquadSheetComponent } from '../components/squad-sheet.component';
 import { isSame, mergeChanges } from '../data/merge-changes';
 import { routesFile, teamPath } from '../data/publish-routes';
@@ -99,6 +99,8 @@ const feeds = [
 
 type Everybody = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
 
+/** For the picture; a large one goes on while the person does something else. */
+const HOLD = 5000;
 const texts = 'website.teamsPage.teamsOptionsPage';
 
 /** What the club's website shows of one team: its first page, its calendar, its news and its squad. */
@@ -110,6 +112,7 @@ const texts = 'website.teamsPage.teamsOptionsPage';
     DndDirective,
     KnownComponent,
     RichTextComponent,
+    SiteSwitchComponent,
     SquadSheetComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -124,7 +127,6 @@ export class TeamOptionsPage {
   private readonly clubs = inject(ClubService);
   private readonly delivery = inject(CropDeliveryService);
   private readonly images = inject(WebImagesService);
-  private readonly info = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(TeamMembersService);
@@ -336,7 +338,7 @@ export class TeamOptionsPage {
   protected readonly readNSave = new Task(async (imgUrl: string) => {
     const data = await this.images.toDataUrl(mediaAddress(imgUrl));
     if (!data) return;
-    const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), await asPhoto(data));
+    const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), await asPhoto(data), HOLD);
     const label = this.label();
     if (!imageUrl || !label) return;
     this.markChanges();
@@ -402,11 +404,6 @@ export class TeamOptionsPage {
     const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
     const line = [day, time && `@ ${time}`, venue && `| ${venue}`].filter(Boolean).join(' ');
     return [line, sessionName].filter(Boolean).join(', ');
-  }
-
-  protected explain(tap: Event, about: string): void {
-    const heading = `${texts}.body.${about}`;
-    void this.info.moreInfo(tap, { heading, message: `${heading}More` });
   }
 
   protected async organiseSquad(): Promise<void> {

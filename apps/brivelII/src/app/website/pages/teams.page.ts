@@ -8,14 +8,13 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isLive } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
-import { SiteTourService } from '../data/site-tour.service';
+import { SiteHeadComponent } from '../components/site-head.component';
 
 /** The teams and groups that can have pages on the website. On a wide window the chosen one stands beside them. */
 @Component({
@@ -25,7 +24,7 @@ import { SiteTourService } from '../data/site-tour.service';
     ContactLabelIconComponent,
     KnownComponent,
     NgTemplateOutlet,
-    StandardHeaderComponent,
+    SiteHeadComponent,
     TranslatePipe,
   ],
   template: `
@@ -39,20 +38,10 @@ import { SiteTourService } from '../data/site-tour.service';
     }
     <ng-template #list>
       <ion-header>
-        <app-standard-header
-          [backButton]="true"
-          above="website.heading"
-          defaultHref="/app/website"
-          [title]="'website.teamsPage.heading' | translate"
-        >
-          <ion-button
-            fill="clear"
-            [attr.aria-label]="'siteTutorial.heading' | translate"
-            (click)="showTutorial(true)"
-          >
-            <ion-icon slot="icon-only" name="help-circle-outline" />
-          </ion-button>
-        </app-standard-header>
+        <app-site-head
+          heading="website.teamsPage.heading"
+          [tutorial]="isMobile ? 'TEAMS_SETTINGS_MOBILE' : 'TEAMS_SETTINGS'"
+        />
       </ion-header>
       <ion-content>
         <ion-segment [value]="segment()" (ionChange)="filterChanged($event.detail.value)">
@@ -101,7 +90,6 @@ export class TeamsPage {
   private readonly labels = inject(ContactLabelService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
-  private readonly tours = inject(SiteTourService);
 
   /** Chosen once, like the pages that a tap leads to. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -127,15 +115,6 @@ export class TeamsPage {
     }),
   );
   protected readonly incGroups = computed(() => this.filteredTeams().some((label) => !label.displayTeam));
-
-  ionViewDidEnter(): void {
-    this.showTutorial();
-  }
-
-  protected showTutorial(force = false): void {
-    const view = this.isMobile ? 'TEAMS_SETTINGS_MOBILE' : 'TEAMS_SETTINGS';
-    void this.tours.show(view, 'seenSitesTeamsSettings', force);
-  }
 
   protected filterChanged(segment: unknown): void {
     this.segment.set(segment === 'live' ? 'live' : 'all');

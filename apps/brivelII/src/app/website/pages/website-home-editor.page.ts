@@ -15,6 +15,7 @@ import {
   type OnDestroy,
   type OnInit,
   signal,
+  untracked,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -38,6 +39,7 @@ import type { ReelLayout, SitePage, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { HomePartComponent } from '../components/home-part.component';
+import { ReelLayoutsComponent } from '../components/reel-layouts.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { DelayedSave } from '../data/delayed-save';
 import {
@@ -61,7 +63,7 @@ import { homeSections } from '../website.screens';
 /** Short, so that the page beside the settings follows. */
 const FOLLOWS = 1200;
 
-const parts = {
+const parts: Record<string, string> = {
   title: '',
   reel: 'site-part[path$="promoFeed.ejs"] > *',
   matches: '.section:has(site-part[path$="homeUpcoming.ejs"])',
@@ -72,7 +74,6 @@ const parts = {
   feed: '.feed',
   sponsors: 'site-part[path$="headlineSponsors.ejs"] > *',
 };
-type Part = keyof typeof parts;
 
 /** What the first page of the club's website shows, beside the page itself. It saves by itself. */
 @Component({
@@ -84,6 +85,7 @@ type Part = keyof typeof parts;
     CdkDragHandle,
     CdkDropList,
     HomePartComponent,
+    ReelLayoutsComponent,
     RichTextComponent,
     SitePreviewComponent,
     TranslatePipe,
@@ -141,13 +143,17 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     return time ? { icon: 'checkmark', text: text('savedAt', time) } : { icon: '', text: '' };
   });
 
-  protected readonly openPart = signal<Part | undefined>(undefined);
-  protected readonly lit = computed(() => parts[this.openPart() ?? 'title']);
+  protected readonly openPart = signal<string | undefined>(undefined);
+  protected readonly lit = computed(() => parts[this.openPart() ?? 'title'] ?? '');
   protected readonly isPreview = signal(false);
   protected readonly version = computed(() => `${this.savedAt()} ${this.draft.version()}`);
 
   protected readonly titlePreview = computed(() => this.menu.pageTitle(this.record()?.title ?? ''));
-  protected readonly infoStart = signal('');
+  /** What was written so far, each time that the text is opened. */
+  protected readonly infoStart = computed(() => {
+    this.openPart();
+    return untracked(() => this.data().infoText ?? '');
+  });
   protected readonly infoSummary = computed(() => {
     const { body } = new DOMParser().parseFromString(
       (this.data().infoText ?? '').replace(/<(?=p|br|li|div|h\d|span|b>)/g, ' <'),
@@ -223,7 +229,6 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const { twitter, Instagram } = this.stored()?.socialAccounts ?? {};
     return (feedChoice === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter) ?? '';
   });
-  protected readonly layouts = ['boxed', 'layered'] as const;
   protected readonly nameOf = venueLabel;
 
   constructor() {
@@ -242,7 +247,6 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     this.locations.set(venues || []);
     const data = beginning(page, labels, venues || [], this.hasContacts());
     this.before = page;
-    this.infoStart.set(data.infoText ?? '');
     this.joinData.set(targetOf(data.fixturesResults.calendarUrl));
     this.newsData.set(targetOf(data.newsUrl));
     this.record.set({ ...page, data });
@@ -274,17 +278,6 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     }
     await this.close(this.changed);
   });
-
-  protected toggleOpen(part: Part): void {
-    this.search.set(undefined);
-    this.openPart.update((open) => (open === part ? undefined : part));
-  }
-
-  /** The text begins with what was written so far. */
-  protected openInformation(): void {
-    this.infoStart.set(this.data().infoText ?? '');
-    this.toggleOpen('information');
-  }
 
   protected chooseFeed(choice: unknown): void {
     const feedChoice = choice === 'instagram' ? 'instagram' : 'twitter';

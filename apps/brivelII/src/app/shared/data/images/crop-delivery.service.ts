@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { base64 } from '@app/platform/data/device-files.service';
 import { HttpService } from '@app/platform/data/http.service';
-import { LoaderService } from '@app/platform/data/loader.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { cleanFileName } from '@common/uploads';
 import { firstValueFrom } from 'rxjs';
@@ -109,13 +109,11 @@ export class CropDeliveryService {
     return result?.data && eventImageOf(result.data);
   }
 
-  /** Gives a team or group its picture. Answers with its address. */
-  async sendTeamImage(contactLabelId: number, imageData: string): Promise<string | undefined> {
+  /** Gives a team or group its picture. Answers with its address. After `hold` it goes on behind the page. */
+  async sendTeamImage(contactLabelId: number, imageData: string, hold?: number): Promise<string | undefined> {
     const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
-    const result = await this.upload('brivel/ContactLabel/UpdateImage.do', {
-      contactLabelId,
-      imageData: image,
-    });
+    const fields = { contactLabelId, imageData: image };
+    const result = await this.upload('brivel/ContactLabel/UpdateImage.do', fields, hold);
     return (
       result?.data && (JSON.parse(result.data) as { contactLabelImageUrl?: string }).contactLabelImageUrl
     );
@@ -165,12 +163,18 @@ export class CropDeliveryService {
   private async upload(
     address: string,
     fields: Record<string, string | number>,
+    hold = 40_000,
   ): Promise<CropResult | undefined> {
     // Proves who asks; what the picture belongs to may be another's.
     const userHash = encodeURIComponent(this.user.getCurrentUser().userHash);
     try {
-      const post = () => firstValueFrom(this.http.brivelPost(address, { ...fields, userHash }));
-      const data = (await this.loader.withLoader(post, 40_000, { spinner: 'bubbles' })).trim();
+      let answer: Promise<string> | undefined;
+      const post = () => (answer = firstValueFrom(this.http.brivelPost(address, { ...fields, userHash })));
+      const held = this.loader.withLoader(post, hold, { spinner: 'bubbles' }).catch((error: unknown) => {
+        if (answer && error instanceof TimeOutError) return answer;
+        throw error;
+      });
+      const data = (await held).trim();
       return data && data !== 'error' ? { data } : await this.failed();
     } catch (error) {
       console.warn('A picture could not be saved', error);

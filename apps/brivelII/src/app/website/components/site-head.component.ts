@@ -1,0 +1,63 @@
+import {
+  afterNextRender,
+  Component,
+  DestroyRef,
+  ElementRef,
+  inject,
+  input,
+  numberAttribute,
+} from '@angular/core';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import type { SiteTutorialView } from '@app/shared/data/site-tutorial';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+import { SiteTourService } from '../data/site-tour.service';
+
+/**
+ * The top of a page on which webmasters build the site, with its tutorial: once it opens by itself, `after` so many
+ * milliseconds. Buttons stand at the end, anything else before the way to the tutorial.
+ */
+@Component({
+  selector: 'app-site-head',
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
+  template: `
+    <app-standard-header
+      [backButton]="true"
+      [above]="above()"
+      [defaultHref]="home()"
+      [title]="heading() | translate"
+    >
+      <ng-content />
+      <ion-button
+        fill="clear"
+        [attr.aria-label]="'siteTutorial.heading' | translate"
+        (click)="tours.show(tutorial(), true)"
+      >
+        <ion-icon slot="icon-only" name="help-circle-outline" />
+      </ion-button>
+      <ng-content select="ion-button" />
+    </app-standard-header>
+  `,
+})
+export class SiteHeadComponent {
+  protected readonly tours = inject(SiteTourService);
+
+  readonly heading = input.required<string>();
+  readonly tutorial = input.required<SiteTutorialView>();
+  readonly home = input('/app/website');
+  readonly above = input('website.heading');
+  readonly after = input(0, { transform: numberAttribute });
+
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    let timer: ReturnType<typeof setTimeout>;
+    afterNextRender(() => {
+      timer = setTimeout(() => {
+        // Who has gone on to another page isn't held up there.
+        if (element.getClientRects().length) void this.tours.show(this.tutorial());
+      }, this.after());
+    });
+    inject(DestroyRef).onDestroy(() => clearTimeout(timer));
+  }
+}

@@ -1,0 +1,40 @@
+import { Component, inject, input, model } from '@angular/core';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** A switch on a line of a list; what it does is explained beside it where a word isn't enough. */
+@Component({
+  selector: 'app-site-switch',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <ion-item>
+      <ion-toggle [checked]="isOn()" (ionChange)="isOn.set($event.detail.checked)">{{
+        label() | translate
+      }}</ion-toggle>
+      @if (more()) {
+        <ion-button slot="end" fill="clear" [attr.aria-label]="more() | translate" (click)="explain($event)">
+          <ion-icon slot="icon-only" name="information-circle-outline" />
+        </ion-button>
+      }
+    </ion-item>
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+  `,
+})
+export class SiteSwitchComponent {
+  private readonly info = inject(MoreInfoService);
+
+  /** Keys of the dictionary. */
+  readonly label = input.required<string>();
+  readonly more = input('');
+  readonly isOn = model(false);
+
+  protected explain(tap: Event): void {
+    void this.info.moreInfo(tap, { heading: this.label(), message: this.more() });
+  }
+}
