@@ -1,10 +1,4 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, inject, input, output } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -12,6 +6,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { BlockImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { moved } from '../data/moved';
 import { videoOf } from '../data/site-video';
 import { WrittenDirective } from './written.directive';
 
@@ -111,8 +106,6 @@ export class BlockPicturesComponent {
   }
 
   protected move({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    const images = [...this.images()];
-    moveItemInArray(images, previousIndex, currentIndex);
-    this.changed.emit(images);
+    this.changed.emit(moved(this.images(), previousIndex, currentIndex));
   }
 }

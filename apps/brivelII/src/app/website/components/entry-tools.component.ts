@@ -8,15 +8,6 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-entry-tools',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (canMove()) {
-      <ion-button
-        fill="clear"
-        [attr.aria-label]="'website.blocks.up' | translate: { name: name() }"
-        (click)="moveUp.emit()"
-      >
-        <ion-icon slot="icon-only" name="arrow-up" />
-      </ion-button>
-    }
     <ion-button
       fill="clear"
       [attr.aria-label]="'website.editNamed' | translate: { name: name() }"
@@ -36,16 +27,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class EntryToolsComponent {
   readonly name = input.required<string>();
-  /** There is an entry above it. */
-  readonly canMove = input(false);
-  readonly moveUp = output();
   readonly edit = output();
   readonly remove = output();
-}
-
-/** The list with one entry a place further up. */
-export function movedUp<T>(list: readonly T[], at: number): T[] {
-  const moved = [...list];
-  moved.splice(at - 1, 0, ...moved.splice(at, 1));
-  return moved;
 }

@@ -8,6 +8,7 @@ import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '
 import { filter } from 'rxjs';
 import { isTyped, newBlock } from './blocks';
 import { DelayedSave } from './delayed-save';
+import { moved } from './moved';
 import { RoPublishService } from './ro-publish.service';
 import { Turns } from './turns';
 import { fixedTag, layoutName } from './web-pages';
@@ -274,9 +275,3 @@ export class PageDraft {
 }
 
 const newSubPage = (): SubPage => ({ id: crypto.randomUUID(), menuText: '', blocks: [] });
-
-function moved<T>(list: readonly T[], from: number, to: number): T[] {
-  const all = [...list];
-  all.splice(to, 0, ...all.splice(from, 1));
-  return all;
-}

@@ -23,13 +23,18 @@ export class PromoteService {
     return (await this.wss.request('requestFeature', { websiteFeature })).websiteFeature;
   }
 
-  /** All of the club's, or those that are live now, with their events. Empty after a failure, which the person is told. */
+  /** All of the club's. Fails when they can't be had. */
+  async allFeatures(): Promise<WebsiteFeature[]> {
+    return (await this.wss.request('findFeatures', {})).websiteFeatures;
+  }
+
+  /** The same, or those that are live now, with their events. Empty after a failure, which the person is told. */
   async findFeatures(onlyActive: boolean): Promise<WebsiteFeature[]> {
-    const answer = await told(this.toasts, this.wss.request('findFeatures', {}));
-    if (!answer) return [];
-    if (!onlyActive) return answer.websiteFeatures;
+    const features = await told(this.toasts, this.allFeatures());
+    if (!features) return [];
+    if (!onlyActive) return features;
     const labels = await firstKnown(this.labels.allContactLabels);
-    const active = answer.websiteFeatures.filter(isActive);
+    const active = features.filter(isActive);
     const prepared: WebsiteFeature[] = [];
     for (const feature of active) prepared.push(await this.withEvent(feature, labels));
     return prepared;

@@ -9,17 +9,16 @@ import {
   viewChild,
 } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Sponsor } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { SponsorsService } from '../data/sponsors.service';
@@ -34,8 +33,7 @@ type Group = 'Headline' | 'Secondary';
   templateUrl: './add-sponsor.page.html',
   styleUrl: './add-sponsor.page.css',
 })
-export class AddSponsorComponent extends ModalScreen<Sponsor> {
-  private readonly alerts = inject(AlertsService);
+export class AddSponsorComponent extends FormScreen<Sponsor> {
   private readonly clubs = inject(ClubService);
   private readonly cropper = inject(CropperService);
   private readonly info = inject(MoreInfoService);
@@ -72,17 +70,6 @@ export class AddSponsorComponent extends ModalScreen<Sponsor> {
 
   constructor() {
     super();
-  }
-
-  protected override async mayLeave(): Promise<boolean> {
-    return (
-      !this.hasChanges() ||
-      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
-    );
-  }
-
-  protected async leave(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   protected change(changes: Partial<Sponsor>): void {

@@ -1,28 +1,41 @@
 import { fullName } from '@common/members';
-import { Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { EmailService } from '@app/shared/data/email.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
-import { EmailService } from '@app/shared/data/email.service';
+import { DragGripComponent } from '../components/drag-grip.component';
+import { EntryToolsComponent } from '../components/entry-tools.component';
+import { FormScreen } from '../components/form-screen';
+import { moved } from '../data/moved';
 import { SiteMembersService } from '../data/site-members.service';
 
 /** Members whom visitors of the site shall know, with what they do for the club. */
 @Component({
   selector: 'app-site-contacts-editor',
-  imports: [ionic, EntryToolsComponent, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [
+    ionic,
+    CdkDrag,
+    CdkDropList,
+    DragGripComponent,
+    EntryToolsComponent,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
   template: `
     <app-vimbly-header
       [otherTitle]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
-      [unsavedChanges]="!!selected()"
-      (checkForClose)="discardContact()"
+      [unsavedChanges]="!!selected() || hasChanges()"
+      (checkForClose)="leave()"
     />
     <ion-content>
       @if (selected(); as entry) {
@@ -52,9 +65,12 @@ import { SiteMembersService } from '../data/site-members.service';
         @if (contacts().length) {
           <h2 class="head">{{ 'website.blocks.currentContacts' | translate }}</h2>
         }
-        <ul class="card list">
+        <ul class="card list" cdkDropList (cdkDropListDropped)="reorderItems($event)">
           @for (entry of contacts(); track entry.userAccountId) {
-            <li>
+            <li cdkDrag cdkDragLockAxis="y">
+              @if (contacts().length > 1) {
+                <app-drag-grip [name]="nameOf(entry)" />
+              }
               @if (contactOf(entry); as contact) {
                 <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />
               }
@@ -62,13 +78,7 @@ import { SiteMembersService } from '../data/site-members.service';
                 <strong class="clip">{{ nameOf(entry) }}</strong>
                 <span class="soft">{{ entry.title }}</span>
               </span>
-              <app-entry-tools
-                [name]="nameOf(entry)"
-                [canMove]="!!$index"
-                (moveUp)="moveUp($index)"
-                (edit)="selected.set(entry)"
-                (remove)="remove(entry)"
-              />
+              <app-entry-tools [name]="nameOf(entry)" (edit)="selected.set(entry)" (remove)="remove(entry)" />
             </li>
           } @empty {
             <li>{{ 'website.blocks.noContacts' | translate }}</li>
@@ -110,7 +120,8 @@ import { SiteMembersService } from '../data/site-members.service';
       align-items: center;
       gap: var(--space-2);
       min-block-size: 60px;
-      padding-inline: var(--space-4) 0;
+      padding-inline: var(--space-2) 0;
+      background: var(--card);
     }
     li > span {
       flex: 1;
@@ -118,7 +129,7 @@ import { SiteMembersService } from '../data/site-members.service';
     }
   `,
 })
-export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
+export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   private readonly book = inject(AddressBookService);
   private readonly emails = inject(EmailService);
   private readonly members = inject(SiteMembersService);
@@ -129,6 +140,7 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
   /** They come bit by bit. */
   private readonly known = toSignal(this.book.viewAddressBook);
   protected readonly contacts = linkedSignal(() => this.contactList());
+  protected readonly hasChanges = computed(() => this.contacts() !== this.contactList());
   protected readonly selected = signal<BlockContact | undefined>(undefined);
 
   constructor() {
@@ -136,10 +148,10 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
   }
 
   /** The way back leads out of the form first: the others stay. */
-  protected override mayLeave(): boolean {
-    const isList = !this.selected();
+  protected override async mayLeave(): Promise<boolean> {
+    if (!this.selected()) return super.mayLeave();
     this.discardContact();
-    return isList;
+    return false;
   }
 
   protected discardContact(): void {
@@ -181,7 +193,7 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
     this.contacts.update((contacts) => contacts.filter((other) => other.userAccountId !== userAccountId));
   }
 
-  protected moveUp(at: number): void {
-    this.contacts.update((contacts) => movedUp(contacts, at));
+  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    this.contacts.update((contacts) => moved(contacts, previousIndex, currentIndex));
   }
 }

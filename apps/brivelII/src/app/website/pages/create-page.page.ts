@@ -2,18 +2,18 @@ import { Component, computed, inject, input, linkedSignal, type OnInit, signal }
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { mediaAddress } from '@app/platform/data/addresses';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import { addressOf, folderOf, isTaken } from '../data/page-address';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebImagesService } from '../data/web-images.service';
@@ -31,8 +31,7 @@ const written = ['Information', 'News article'];
   templateUrl: './create-page.page.html',
   styleUrl: './create-page.page.css',
 })
-export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit {
-  private readonly alerts = inject(AlertsService);
+export class CreatePageComponent extends FormScreen<SitePage> implements OnInit {
   private readonly images = inject(WebImagesService);
   private readonly info = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
@@ -222,17 +221,6 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
     const written = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
     if (written) this.page.set(written);
   });
-
-  protected override async mayLeave(): Promise<boolean> {
-    return (
-      !this.hasChanges() ||
-      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
-    );
-  }
-
-  protected async leave(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
-  }
 
   private tags(): string[] {
     const { pageName } = this.page();

@@ -1,22 +1,17 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { SiteDocument } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { DragGripComponent } from '../components/drag-grip.component';
+import { FormScreen } from '../components/form-screen';
+import { moved } from '../data/moved';
 import { WebDocsService } from '../data/web-docs.service';
 
 const icons: Record<string, string> = {
@@ -29,9 +24,9 @@ const icons: Record<string, string> = {
   imports: [
     ionic,
     CdkDrag,
-    CdkDragHandle,
     CdkDropList,
     DateTimePipe,
+    DragGripComponent,
     DndDirective,
     TranslatePipe,
     VimblyHeaderComponent,
@@ -39,8 +34,7 @@ const icons: Record<string, string> = {
   templateUrl: './documents-block.page.html',
   styleUrl: './documents-block.page.css',
 })
-export class DocumentUploadsComponent extends ModalScreen<SiteDocument[]> {
-  private readonly alerts = inject(AlertsService);
+export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   private readonly documents = inject(WebDocsService);
 
   readonly documentsBlock = input.required<SiteDocument[]>();
@@ -49,7 +43,8 @@ export class DocumentUploadsComponent extends ModalScreen<SiteDocument[]> {
 
   /** True while the block's own documents are shown, else all of the club's. */
   protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);
-  protected readonly selectedDocuments = linkedSignal<SiteDocument[]>(() => [...this.documentsBlock()]);
+  protected readonly selectedDocuments = linkedSignal(() => this.documentsBlock());
+  protected readonly hasChanges = computed(() => this.selectedDocuments() !== this.documentsBlock());
   /** In the order of ticking. */
   protected readonly selectedDocumentIds = linkedSignal(() => this.documentsBlock().map(({ id }) => id));
   protected readonly listAllDocuments = toSignal(this.documents.getViewSiteDocs());
@@ -120,8 +115,6 @@ export class DocumentUploadsComponent extends ModalScreen<SiteDocument[]> {
   }
 
   protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    const documents = [...this.selectedDocuments()];
-    moveItemInArray(documents, previousIndex, currentIndex);
-    this.selectedDocuments.set(documents);
+    this.selectedDocuments.update((documents) => moved(documents, previousIndex, currentIndex));
   }
 }

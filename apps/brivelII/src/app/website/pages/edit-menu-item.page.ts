@@ -1,10 +1,9 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
+import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { MenuItem } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { newItem } from '../data/menu-tree';
@@ -61,9 +60,7 @@ import { newItem } from '../data/menu-tree';
     </ion-footer>
   `,
 })
-export class EditMenuItemComponent extends ModalScreen<MenuItem | 'delete'> {
-  private readonly alerts = inject(AlertsService);
-
+export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
   readonly menuItem = input<MenuItem>();
   /** Of the list that a new one joins. */
   readonly currentLength = input.required<number>();
@@ -100,17 +97,6 @@ export class EditMenuItemComponent extends ModalScreen<MenuItem | 'delete'> {
       ...{ page, pageData, externalDestination },
       subMenuItems: keeps ? (subMenuItems ?? []) : undefined,
     });
-  }
-
-  protected override async mayLeave(): Promise<boolean> {
-    return (
-      !this.hasChanges() ||
-      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
-    );
-  }
-
-  protected async leave(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   protected async remove(): Promise<void> {

@@ -1,10 +1,4 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -17,12 +11,14 @@ import { Task } from '@app/shared/task';
 import type { MenuItem, SiteFooter, SiteHeader } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { DragGripComponent } from '../components/drag-grip.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { inOrder } from '../data/menu-tree';
+import { moved } from '../data/moved';
 import { SiteHeadComponent } from '../components/site-head.component';
 import { WebMenuService } from '../data/web-menu.service';
 import { editMenuItem } from '../website.screens';
@@ -38,8 +34,8 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
     KnownComponent,
     AdvanceSelectOptionComponent,
     CdkDrag,
-    CdkDragHandle,
     CdkDropList,
+    DragGripComponent,
     EntryToolsComponent,
     SitePreviewComponent,
     SiteSwitchComponent,
@@ -149,11 +145,7 @@ export class HeaderFooterSettingsPage {
 
   protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>, name: ListName): void {
     if (previousIndex === currentIndex) return;
-    this.changeList(name, (links) => {
-      const moved = [...links];
-      moveItemInArray(moved, previousIndex, currentIndex);
-      return moved;
-    });
+    this.changeList(name, (links) => moved(links, previousIndex, currentIndex));
   }
 
   protected async addHeaderLink(name: ListName, menuItem?: MenuItem): Promise<void> {

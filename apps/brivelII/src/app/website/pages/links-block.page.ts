@@ -1,25 +1,37 @@
+import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { BlockLink } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
+import { DragGripComponent } from '../components/drag-grip.component';
+import { EntryToolsComponent } from '../components/entry-tools.component';
+import { FormScreen } from '../components/form-screen';
 import { isSound, type LinkTarget, nowhere } from '../data/link-target';
+import { moved } from '../data/moved';
 
 const plain: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
 
 /** Buttons in a row that lead somewhere. */
 @Component({
   selector: 'app-link-block-editor',
-  imports: [ionic, AdvanceSelectOptionComponent, EntryToolsComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [
+    ionic,
+    AdvanceSelectOptionComponent,
+    CdkDrag,
+    CdkDropList,
+    DragGripComponent,
+    EntryToolsComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
   template: `
     <app-vimbly-header
       [otherTitle]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.linkBlock') | translate"
-      [unsavedChanges]="!!linkItem()"
-      (checkForClose)="linkItem.set(undefined)"
+      [unsavedChanges]="!!linkItem() || hasChanges()"
+      (checkForClose)="leave()"
     />
     <ion-content>
       @if (linkItem(); as link) {
@@ -51,14 +63,15 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
         @if (links().length) {
           <h2 class="head">{{ 'website.blocks.currentLinks' | translate }}</h2>
         }
-        <ul class="card list">
-          @for (link of links(); track $index) {
-            <li>
+        <ul class="card list" cdkDropList (cdkDropListDropped)="reorderItems($event)">
+          @for (link of links(); track link) {
+            <li cdkDrag cdkDragLockAxis="y">
+              @if (links().length > 1) {
+                <app-drag-grip [name]="link.anchorText" />
+              }
               <span class="clip">{{ link.anchorText }}</span>
               <app-entry-tools
                 [name]="link.anchorText"
-                [canMove]="!!$index"
-                (moveUp)="moveUp($index)"
                 (edit)="start($index, link)"
                 (remove)="remove($index)"
               />
@@ -91,19 +104,21 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
       display: flex;
       align-items: center;
       min-block-size: 52px;
-      padding-inline: var(--space-4) 0;
+      padding-inline: var(--space-2) 0;
+      background: var(--card);
     }
     li span {
       flex: 1;
     }
   `,
 })
-export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
+export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   readonly linkBlock = input.required<BlockLink[]>();
 
   protected readonly isNew = computed(() => !this.linkBlock().length);
   protected readonly linkStyle = ['Solid', 'Bordered'];
   protected readonly links = linkedSignal(() => this.linkBlock());
+  protected readonly hasChanges = computed(() => this.links() !== this.linkBlock());
   protected readonly linkItem = signal<BlockLink | undefined>(undefined);
   private at = 0;
 
@@ -112,10 +127,10 @@ export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
   }
 
   /** The way back leads out of the form first: the other links stay. */
-  protected override mayLeave(): boolean {
-    const isList = !this.linkItem();
+  protected override async mayLeave(): Promise<boolean> {
+    if (!this.linkItem()) return super.mayLeave();
     this.linkItem.set(undefined);
-    return isList;
+    return false;
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {
@@ -127,7 +142,12 @@ export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
   }
 
   protected canKeep(link: BlockLink): boolean {
-    return !!link.anchorText.trim() && !!link.page && isSound(this.targetOf(link));
+    return (
+      link !== this.links()[this.at] &&
+      !!link.anchorText.trim() &&
+      !!link.page &&
+      isSound(this.targetOf(link))
+    );
   }
 
   protected start(at: number, link = plain): void {
@@ -144,7 +164,7 @@ export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
     this.links.update((links) => links.filter((_, place) => place !== at));
   }
 
-  protected moveUp(at: number): void {
-    this.links.update((links) => movedUp(links, at));
+  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    this.links.update((links) => moved(links, previousIndex, currentIndex));
   }
 }

@@ -1,14 +1,14 @@
 import { Component, inject, input, linkedSignal, signal } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { tallSheet } from '@app/vimbly/data/looks';
 import { createPlayer } from '@app/vimbly/vimbly.screens';
 import { fullName } from '@common/members';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import type { SquadPerson } from '../data/team-squad';
 
 /** In the place of a role or a number it says that there is none to show. */
@@ -21,28 +21,16 @@ const HIDDEN = '!hidden';
   templateUrl: './organise-squad.page.html',
   styleUrl: './organise-squad.page.css',
 })
-export class OrganiseSquadComponent extends ModalScreen<SquadPerson[]> {
-  private readonly alerts = inject(AlertsService);
+export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
   private readonly modals = inject(ModalService);
 
   /** It stays as it is: only "Update" hands back what was changed. */
   readonly teamData = input.required<SquadPerson[]>();
 
   protected readonly list = linkedSignal(() => this.teamData());
-  protected readonly changes = signal(false);
+  protected readonly hasChanges = signal(false);
   protected readonly hidden = HIDDEN;
   protected readonly nameOf = fullName;
-
-  protected override async mayLeave(): Promise<boolean> {
-    return (
-      !this.changes() ||
-      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
-    );
-  }
-
-  protected async leave(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
-  }
 
   protected async update(): Promise<void> {
     await this.close(this.list());
@@ -54,12 +42,12 @@ export class OrganiseSquadComponent extends ModalScreen<SquadPerson[]> {
 
   protected removeSubTitle(index: number): void {
     this.list.update((list) => list.filter((_, at) => at !== index));
-    this.changes.set(true);
+    this.hasChanges.set(true);
   }
 
   protected change(index: number, changes: Partial<SquadPerson>): void {
     this.list.update((list) => list.map((entry, at) => (at === index ? { ...entry, ...changes } : entry)));
-    this.changes.set(true);
+    this.hasChanges.set(true);
   }
 
   /** All that the site shows of a member, or takes them out of the squad. */
@@ -86,7 +74,7 @@ export class OrganiseSquadComponent extends ModalScreen<SquadPerson[]> {
 
   protected doReorder({ detail }: ReorderEndCustomEvent): void {
     this.list.set(detail.complete([...this.list()]) as SquadPerson[]);
-    if (detail.from !== detail.to) this.changes.set(true);
+    if (detail.from !== detail.to) this.hasChanges.set(true);
   }
 
   protected typed({ target }: Event): string {

@@ -56,7 +56,7 @@ export class ReelsPage {
   protected readonly features = resource({
     params: () => this.club().club || undefined,
     loader: async () => {
-      const features = await this.promotes.findFeatures(false);
+      const features = await this.promotes.allFeatures();
       // The rows show their names as soon as they are known.
       for (const id of new Set(features.map(({ userAccountId }) => userAccountId))) {
         void this.book.getMissingContact(id);

@@ -6,6 +6,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -66,7 +67,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
     super();
   }
 
-  protected async send(): Promise<void> {
+  protected readonly send = new Task(async () => {
     const [subtext, cta] = [this.subtext(), this.cta()];
     const feature: WebsiteFeature = {
       websiteFeatureId: -1,
@@ -87,5 +88,5 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
       if (!(error instanceof RequestError)) throw error;
       void this.toasts.presentToast('requestFeature.failed');
     }
-  }
+  });
 }

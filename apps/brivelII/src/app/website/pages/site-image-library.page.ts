@@ -1,11 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import {
   Component,
   computed,
@@ -27,6 +21,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { DragGripComponent } from '../components/drag-grip.component';
+import { moved } from '../data/moved';
 import { WebImagesService } from '../data/web-images.service';
 
 /** The pictures of the website: new ones, and those that are there. Answers with the chosen ones in their order. */
@@ -35,10 +31,10 @@ import { WebImagesService } from '../data/web-images.service';
   imports: [
     ionic,
     CdkDrag,
-    CdkDragHandle,
     CdkDropList,
     DateTimePipe,
     DndDirective,
+    DragGripComponent,
     NgTemplateOutlet,
     TranslatePipe,
   ],
@@ -98,9 +94,7 @@ export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
   }
 
   protected reorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    const images = [...this.chosen()];
-    moveItemInArray(images, previousIndex, currentIndex);
-    this.chosen.set(images);
+    this.chosen.update((images) => moved(images, previousIndex, currentIndex));
   }
 
   protected async upload(files?: FileList): Promise<void> {

@@ -1,10 +1,4 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -20,7 +14,9 @@ import type { MenuItem, SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { changeList, holdsOthers, newItem } from '../data/menu-tree';
+import { moved } from '../data/moved';
 import { PublishService } from '../data/publish.service';
+import { DragGripComponent } from '../components/drag-grip.component';
 import { SiteHeadComponent } from '../components/site-head.component';
 import { WebMenuService } from '../data/web-menu.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
@@ -36,8 +32,8 @@ const DEEPEST = 3;
     ionic,
     KnownComponent,
     CdkDrag,
-    CdkDragHandle,
     CdkDropList,
+    DragGripComponent,
     NgTemplateOutlet,
     SiteHeadComponent,
     TranslatePipe,
@@ -121,11 +117,7 @@ export class SitePagesPage {
     const isTop = !container.data.length;
     // The first page stays first.
     if (previousIndex === currentIndex || (isTop && (!previousIndex || !currentIndex))) return;
-    await this.change(container.data, (items) => {
-      const moved = [...items];
-      moveItemInArray(moved, previousIndex, currentIndex);
-      return moved;
-    });
+    await this.change(container.data, (items) => moved(items, previousIndex, currentIndex));
   }
 
   protected async menuSettings(tap: Event): Promise<void> {

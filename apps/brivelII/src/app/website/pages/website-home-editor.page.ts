@@ -1,10 +1,4 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import {
   afterNextRender,
   Component,
@@ -38,6 +32,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { ReelLayout, SitePage, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { DragGripComponent } from '../components/drag-grip.component';
 import { HomePartComponent } from '../components/home-part.component';
 import { ReelLayoutsComponent } from '../components/reel-layouts.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
@@ -53,6 +48,7 @@ import {
 import { isSound, type LinkTarget } from '../data/link-target';
 import { mergeChanges } from '../data/merge-changes';
 import { SiteDraftService } from '../data/site-draft.service';
+import { moved } from '../data/moved';
 import { isWebAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';
@@ -82,8 +78,8 @@ const parts: Record<string, string> = {
     ionic,
     AdvanceSelectOptionComponent,
     CdkDrag,
-    CdkDragHandle,
     CdkDropList,
+    DragGripComponent,
     HomePartComponent,
     ReelLayoutsComponent,
     RichTextComponent,
@@ -317,9 +313,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
     if (previousIndex === currentIndex) return;
-    const sections = [...(this.data().fixturesResults?.sections ?? [])];
-    moveItemInArray(sections, previousIndex, currentIndex);
-    this.changeMatches({ sections });
+    const { sections = [] } = this.data().fixturesResults ?? {};
+    this.changeMatches({ sections: moved(sections, previousIndex, currentIndex) });
   }
 
   protected async editSessions(): Promise<void> {

@@ -1,0 +1,56 @@
+import { CdkDrag, CdkDragHandle } from '@angular/cdk/drag-drop';
+import { Component, inject, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+
+const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
+
+/** By it an entry is dragged to another place of its list. The arrow keys move it, too. */
+@Component({
+  selector: 'app-drag-grip',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <button
+      type="button"
+      [attr.aria-label]="'website.moveNamed' | translate: { name: name() }"
+      (keydown)="move($event)"
+    >
+      <ion-icon name="reorder-two-outline" />
+    </button>
+  `,
+  styles: `
+    button {
+      display: grid;
+      place-items: center;
+      min-inline-size: 36px;
+      min-block-size: var(--touch);
+      color: var(--ink-soft);
+      cursor: grab;
+      touch-action: none;
+    }
+  `,
+  hostDirectives: [CdkDragHandle],
+})
+export class DragGripComponent {
+  private readonly drag = inject(CdkDrag);
+
+  readonly name = input.required<string>();
+
+  protected move(event: KeyboardEvent): void {
+    const list = this.drag.dropContainer;
+    const step = steps[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const entries = list.getSortedItems();
+    const previousIndex = entries.indexOf(this.drag);
+    const currentIndex = previousIndex + step;
+    if (!entries[currentIndex]) return;
+    const nowhere = { x: 0, y: 0 };
+    list.dropped.emit({
+      ...{ previousIndex, currentIndex, item: this.drag, container: list, previousContainer: list },
+      ...{ isPointerOverContainer: true, distance: nowhere, dropPoint: nowhere },
+      event: event as unknown as MouseEvent,
+    });
+  }
+}

@@ -1,0 +1,6 @@
+/** The list with one entry in another place. */
+export function moved<T>(list: readonly T[], from: number, to: number): T[] {
+  const all = [...list];
+  all.splice(to, 0, ...all.splice(from, 1));
+  return all;
+}
