@@ -18,6 +18,25 @@ test.describe('a parent', () => {
   });
 });
 
+test.describe('a member of a team with a league', () => {
+  test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+
+  test('sees what a team mate did, and the team’s week before', async ({ page, server }) => {
+    const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+    await page.goto(`/app/club/team/${team?.teamId}`);
+    await page.locator('app-strivo-box').getByRole('button', { name: 'See more' }).click();
+    await page.locator('app-strivo-team-league .list > button', { hasNotText: 'Maëlle' }).first().click();
+    const member = page.locator('app-strivo-personal');
+    await expect(member.getByText(/\d steps$/).first()).toBeVisible();
+    // The phone of somebody else can't be read.
+    await expect(member.getByRole('button', { name: /from this phone/ })).toHaveCount(0);
+    await member.getByRole('button', { name: 'Last week' }).click();
+    const league = page.locator('app-strivo-team-league').last();
+    await expect(league.getByRole('status')).toHaveText('Last week');
+    await expect(league.locator('.list > button').first()).toContainText('steps');
+  });
+});
+
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 

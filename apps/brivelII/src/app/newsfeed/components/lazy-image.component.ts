@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { RequestError } from '@app/session/data/websocket.service';
+import { thumbnailFor } from '@app/shared/data/files/thumbnails';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -55,6 +56,8 @@ export class LazyImageComponent {
   protected readonly inView = signal(false);
   protected readonly wasInViewport = signal(false);
   protected readonly errorOccurred = signal(false);
+  /** Older pictures have a single thumbnail. */
+  private readonly lacksSizes = signal(false);
   protected readonly sources = signal<readonly string[]>([]);
   protected readonly paused = signal(true);
   protected readonly muted = signal(true);
@@ -71,24 +74,30 @@ export class LazyImageComponent {
   protected readonly picture = computed(() => {
     const [club, sketch] = [this.clubMedia(), this.sketchData()];
     if (!this.wasInViewport()) return '';
-    const pixels = this.width() * devicePixelRatio;
-    if (club) {
-      const size = pixels > 600 ? 'c' : pixels > 320 ? 'b' : 'd';
-      return `${Environment.mediaStorage}/${club.thumbsDirectory}/${size}.png`;
-    }
-    const { videoThumbnail, imageSource = '' } = sketch ?? {};
-    return videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : mediaAddress(imageSource);
+    const stored = club
+      ? `${Environment.mediaStorage}/${club.thumbsDirectory}/b.png`
+      : sketch?.videoThumbnail
+        ? `${Environment.mediaHost}/${sketch.videoThumbnail}`
+        : mediaAddress(sketch?.imageSource ?? '');
+    return this.lacksSizes() ? stored : thumbnailFor(stored, this.width() * devicePixelRatio);
   });
 
   constructor() {
     const destroyed = inject(DestroyRef);
     afterNextRender(() => {
-      const observer = new IntersectionObserver(([entry]) => entry && this.seen(entry), {
+      const observer = new IntersectionObserver((entries) => entries.forEach((entry) => this.seen(entry)), {
         threshold: [0, SEEN],
       });
       observer.observe(this.element);
       destroyed.onDestroy(() => observer.disconnect());
     });
+  }
+
+  protected failed(): void {
+    if (this.lacksSizes()) return this.errorOccurred.set(true);
+    const asked = this.picture();
+    this.lacksSizes.set(true);
+    if (this.picture() === asked) this.errorOccurred.set(true);
   }
 
   protected togglePlay(event: Event): void {

@@ -51,6 +51,8 @@ const watchedReel = 'watchedReel';
     '[id]': 'index()',
     '[class.made]': 'cardData().productSlider || cardData().brivelReels',
     '[style.min-block-size.px]': 'height()',
+    '[attr.tabindex]': 'opens() ? 0 : null',
+    '(keydown.enter)': '$event.target === $event.currentTarget && openCardDetail()',
     '(click)': 'openCardDetail()',
   },
 })
@@ -79,10 +81,11 @@ export class NewsfeedCardComponent {
     const { calculatedHeight } = this.cardData();
     return calculatedHeight ? calculatedHeight - 20 : undefined;
   });
+  /** Of the club's accounts elsewhere the first one stands for all. */
   protected readonly items = computed(() => {
     const items = this.postItems();
     const several = items.length > 1 && items.slice(0, 2).every((item) => !exists(item.customPracticeId));
-    return several ? items : isSocial(this.cardData()) ? items.slice(0, 1) : [];
+    return several || !isSocial(this.cardData()) ? items : items.slice(0, 1);
   });
   protected readonly hasFixture = computed(
     () => exists(this.cardData().eventFixtureId) && !!this.currentClub().club,
@@ -106,8 +109,10 @@ export class NewsfeedCardComponent {
     ),
   );
 
+  protected readonly opens = computed(() => this.hasHead() && !this.cardData().brivelPost);
+
   protected openCardDetail(): void {
-    if (this.hasHead() && !this.cardData().brivelPost) this.openCard.emit();
+    if (this.opens()) this.openCard.emit();
   }
 
   protected async reactMenu(event: Event): Promise<void> {

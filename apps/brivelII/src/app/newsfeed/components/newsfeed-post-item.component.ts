@@ -1,4 +1,4 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
@@ -68,10 +68,27 @@ export class NewsfeedPostItemComponent {
         media_url: mediaAddress(member.media_url),
       })) ?? [],
   );
+  /** The one of the album that is in sight. */
+  protected readonly slide = signal(0);
   protected readonly reels = computed(() => {
     const { screenName = '' } = this.cardData().socialUser ?? {};
     return `https://www.instagram.com/${encodeURIComponent(screenName)}/reels`;
   });
+
+  protected slideChange(slider: HTMLElement): void {
+    const edge = slider.getBoundingClientRect().left;
+    const far = [...slider.children].map((one) => Math.abs(one.getBoundingClientRect().left - edge));
+    const atEnd = slider.scrollLeft + slider.clientWidth >= slider.scrollWidth - 2;
+    this.slide.set(atEnd ? far.length - 1 : far.indexOf(Math.min(...far)));
+  }
+
+  protected step(by: 1 | -1, slider: HTMLElement, event: Event): void {
+    event.stopPropagation();
+    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
+    const target = slider.children[this.slide() + by];
+    const left = target && target.getBoundingClientRect().left - slider.getBoundingClientRect().left;
+    if (left) slider.scrollBy({ left, behavior });
+  }
 
   protected async openSketch(event: Event): Promise<void> {
     event.stopPropagation();

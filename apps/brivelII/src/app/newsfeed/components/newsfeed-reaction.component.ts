@@ -8,10 +8,11 @@ import { type ReactionType, reactionTypes } from '../data/reactions';
   selector: 'app-newsfeed-reaction',
   imports: [TranslatePipe],
   template: `
-    @for (reaction of shown(); track reaction.reactionTypeId) {
+    @for (reaction of reactionTypes; track reaction.reactionTypeId) {
       <button
         type="button"
         [style.--turn]="$index"
+        [class.gone]="chosen() && chosen() !== reaction"
         [attr.aria-label]="'home.newsfeed.reaction.' + reaction.name | translate"
         (click)="choose(reaction)"
       >
@@ -22,22 +23,41 @@ import { type ReactionType, reactionTypes } from '../data/reactions';
   styles: `
     :host {
       display: flex;
+      flex-direction: row;
       justify-content: space-around;
+      align-items: center;
       min-block-size: 60px;
       padding: var(--space-2);
     }
     button {
       flex: 0 1 44px;
+      display: grid;
+      place-items: center;
+      min-inline-size: 0;
       min-block-size: 44px;
-      transition: flex-basis var(--move);
-      animation: rise var(--move) cubic-bezier(0.35, 0, 0.25, 1) calc(var(--turn) * 50ms) backwards;
+      animation: rise 0.3s cubic-bezier(0.35, 0, 0.25, 1) calc(var(--turn) * 50ms) backwards;
     }
     img {
       inline-size: 100%;
-      max-inline-size: 90px;
+      max-inline-size: 35px;
+      transition: max-inline-size 0.6s;
     }
-    :host(.chosen) button {
-      flex-basis: 60px;
+    .gone {
+      opacity: 0;
+      pointer-events: none;
+      transition: opacity 0.3s calc(var(--turn) * 20ms);
+    }
+    :host(.settled) {
+      justify-content: center;
+    }
+    :host(.settled) .gone {
+      display: none;
+    }
+    :host(.settled) button {
+      flex-basis: 90px;
+    }
+    :host(.settled) img {
+      max-inline-size: 90px;
     }
     @keyframes rise {
       from {
@@ -45,18 +65,30 @@ import { type ReactionType, reactionTypes } from '../data/reactions';
         opacity: 0;
       }
     }
+    @media (prefers-reduced-motion: reduce) {
+      button,
+      img,
+      .gone {
+        animation: none;
+        transition: none;
+      }
+    }
   `,
-  host: { '[class.chosen]': 'shown().length === 1' },
+  host: { '[class.settled]': 'isSettled()' },
 })
 export class NewsfeedReactionComponent {
   private readonly popovers = inject(PopoverController);
 
   readonly newsfeedPostId = input<number>();
-  protected readonly shown = signal(reactionTypes);
+  protected readonly reactionTypes = reactionTypes;
+  protected readonly chosen = signal<ReactionType | undefined>(undefined);
+  /** The others have faded, and the chosen one grows. */
+  protected readonly isSettled = signal(false);
 
   protected choose(reaction: ReactionType): void {
-    if (this.shown().length === 1) return;
-    this.shown.set([reaction]);
+    if (this.chosen()) return;
+    this.chosen.set(reaction);
+    setTimeout(() => this.isSettled.set(true), 300);
     setTimeout(() => void this.popovers.dismiss({ ...reaction }), 550);
   }
 }

@@ -35,7 +35,12 @@ import { ReactionDirective } from './reaction.directive';
   ],
   templateUrl: './post-view.component.html',
   styleUrls: ['./newsfeed-card.component.css', './post-view.component.css'],
-  host: { class: 'card', '(click)': 'tapped($event)' },
+  host: {
+    class: 'card',
+    tabindex: '0',
+    '(keydown.enter)': '$event.target === $event.currentTarget && openCard.emit()',
+    '(click)': 'tapped($event)',
+  },
 })
 export class PostViewComponent {
   private readonly newsfeedService = inject(NewsfeedService);

@@ -288,6 +288,11 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     this.box()?.focus();
   }
 
+  protected async options(): Promise<void> {
+    const { userAccountId } = this.currentUser();
+    await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
+  }
+
   protected stopReplying(): void {
     this.target.set(undefined);
   }

@@ -7,6 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { switchMap } from 'rxjs';
 import { MembersService } from '@app/contacts/data/members.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -18,7 +19,8 @@ import type { Contact } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
-import { PostViewComponent } from '../components/post-view.component';
+import { NewsfeedCardComponent } from '../components/newsfeed-card.component';
+import { NewsfeedService } from '../data/newsfeed.service';
 import { officersFor } from '../data/officers';
 
 /** Tells the club's officers what is wrong with a post. */
@@ -28,20 +30,21 @@ import { officersFor } from '../data/officers';
     ionic,
     CommentInputBoxComponent,
     ContactRowComponent,
-    PostViewComponent,
+    NewsfeedCardComponent,
     TranslatePipe,
     VimblyHeaderComponent,
   ],
   template: `
     <app-vimbly-header [otherTitle]="'home.newsfeed.report.title' | translate" />
     <ion-content>
-      <app-newsfeed-card-new
-        inert
+      <app-newsfeed-card
         [currentClub]="currentClub()"
-        [currentUser]="currentUser()"
-        [post]="card()"
-        [postItems]="card().postItems"
+        [currentUserId]="currentUser().userAccountId"
+        [cardData]="post()"
+        [postItems]="post().postItems"
         [userFromMap]="author()"
+        [showCardOptions]="false"
+        (recordReaction)="newsfeed.recordReaction($event.newsfeedPostId, $event.reactionTypeId)"
       />
       <div>
         <h2>{{ 'home.newsfeed.report.feedback' | translate }}</h2>
@@ -57,7 +60,6 @@ import { officersFor } from '../data/officers';
           @for (officer of clubOfficers(); track officer.userAccountId) {
             <app-contact
               [contact]="officer"
-              [noTeams]="true"
               [showCheckBox]="true"
               [disabled]="clubOfficers().length === 1"
               [selected]="chosen().has(officer.userAccountId)"
@@ -108,18 +110,36 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly goto = inject(GotoPageService);
+  private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
+  protected readonly newsfeed = inject(NewsfeedService);
 
   readonly card = input.required<NewsfeedPost>();
 
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  private readonly feed = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
+  /** As it is now, with the reader's own reaction. */
+  protected readonly post = computed(() => {
+    const { newsfeedPostId } = this.card();
+    return this.feed().feedPosts.find((post) => post.newsfeedPostId === newsfeedPostId) ?? this.card();
+  });
   protected readonly author = toSignal(
     toObservable(this.card).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
   );
   protected readonly loadingWelfareUser = signal(true);
   private readonly everybody = signal<Contact[]>([]);
-  protected readonly clubOfficers = computed(() => officersFor(this.card(), this.everybody()));
+  /** With what they are in the club, in place of their teams. */
+  protected readonly clubOfficers = computed(() =>
+    officersFor(this.card(), this.everybody()).map((officer) => {
+      const { title = '', roleRef } = officer.address.clubAccesses ?? {};
+      const role = roleRef && this.language.text(`clubTools.roles.refs.${roleRef}.title`);
+      // Who founds a club gets this title by itself, whatever their language.
+      const given = title && !(title === 'Treasurer' && roleRef === 'treasurer');
+      const about = [given && `<strong>${escapeMarkup(title)}</strong>`, role].filter(Boolean);
+      return { ...officer, teams: about.join(' · '), body2: '' };
+    }),
+  );
   private readonly ticked = signal<ReadonlySet<number>>(new Set());
   /** The only officer gets it in any case. */
   protected readonly chosen = computed(() => {

@@ -7,6 +7,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -14,6 +15,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
 import { fullName, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -48,6 +50,7 @@ export class StrivoBoxComponent {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly outside = inject(SafariViewControllerService);
   private readonly sharing = inject(ShareLeagueService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
@@ -139,7 +142,14 @@ export class StrivoBoxComponent {
     if (data === 'optOut') await this.optOut();
     if (data === 'stopLeague' && label) await this.stop(label);
     if (data === 'share' && label) await this.share(label);
-    if (data === 'learn') await this.discover(false);
+    if (data === 'learn') await this.learnMore();
+  }
+
+  /** The product's site tells more than the app, where there is one. */
+  private async learnMore(): Promise<void> {
+    const { publicSite } = Environment;
+    if (publicSite) await this.outside.openUrl(`${publicSite}/brivel/strivoInformation`);
+    else await this.discover(false);
   }
 
   /** Explains the league, and goes on when the person wants to. */

@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { ChartType } from '../data/fitness-league';
 import type { FitnessWeek } from '../data/fitness-week';
 
-/** Turns to another week or day, and between steps and minutes. */
+/** Turns to another week or day, and between steps and minutes where only one of them is shown. */
 @Component({
   selector: 'app-strivo-week-bar',
   imports: [ionic, TranslatePipe],
@@ -15,14 +15,7 @@ import type { FitnessWeek } from '../data/fitness-week';
         <ion-icon slot="icon-only" name="chevron-back" />
       </ion-button>
       <strong role="status">
-        @if (week().label(); as label) {
-          {{ label | translate }}
-        } @else {
-          {{
-            (week().section() === 'weeks' ? 'strivo.weekOf' : 'strivo.day')
-              | translate: { day: week().text() }
-          }}
-        }
+        {{ week().name().label | translate: { day: week().name().day } }}
       </strong>
       <ion-button
         fill="clear"
@@ -33,10 +26,12 @@ import type { FitnessWeek } from '../data/fitness-week';
         <ion-icon slot="icon-only" name="chevron-forward" />
       </ion-button>
     </div>
-    <ion-segment [value]="chartType()" (ionChange)="choose($event.detail.value)">
-      <ion-segment-button value="steps">{{ 'strivo.steps' | translate }}</ion-segment-button>
-      <ion-segment-button value="minutes">{{ 'strivo.minutes' | translate }}</ion-segment-button>
-    </ion-segment>
+    @if (chartType(); as type) {
+      <ion-segment [value]="type" (ionChange)="choose($event.detail.value)">
+        <ion-segment-button value="steps">{{ 'strivo.steps' | translate }}</ion-segment-button>
+        <ion-segment-button value="minutes">{{ 'strivo.minutes' | translate }}</ion-segment-button>
+      </ion-segment>
+    }
   `,
   styles: `
     .way {
@@ -49,7 +44,7 @@ import type { FitnessWeek } from '../data/fitness-week';
 })
 export class StrivoWeekBarComponent {
   readonly week = input.required<FitnessWeek>();
-  readonly chartType = model.required<ChartType>();
+  readonly chartType = model<ChartType>();
 
   protected choose(type: unknown): void {
     this.chartType.set(type as ChartType);

@@ -13,25 +13,26 @@ export class FitnessWeek {
 
   constructor(private readonly given: () => number | undefined = () => undefined) {}
 
-  /** The key of its name, or what it is called. */
-  readonly label = computed(() => {
-    const start = this.start();
-    const now = Date.now();
-    if (this.section() === 'weeks') {
-      if (start === startOfWeek(now)) return 'strivo.thisWeek';
-      if (start === startOfWeek(now, -1)) return 'strivo.lastWeek';
-    } else if (start === startOfDay(now)) return 'strivo.today';
-    else if (start === startOfDay(now, -1)) return 'strivo.yesterday';
-    return '';
-  });
-  readonly text = computed(() =>
-    dayText(this.start(), this.language.current(), { day: 'numeric', month: 'long' }),
-  );
+  readonly name = computed(() => this.nameOf(this.start()));
   readonly isLatest = computed(() =>
     this.section() === 'weeks'
       ? this.start() >= startOfWeek(Date.now())
       : this.start() >= startOfDay(Date.now()),
   );
+
+  /** The key of a week's or a day's name, and the day that some of them hold. */
+  nameOf(start: number): { label: string; day: string } {
+    const day = dayText(start, this.language.current(), { day: 'numeric', month: 'long' });
+    const now = Date.now();
+    const [current, before] =
+      this.section() === 'weeks'
+        ? [startOfWeek(now), startOfWeek(now, -1)]
+        : [startOfDay(now), startOfDay(now, -1)];
+    const [ofCurrent, ofBefore, ofOther] =
+      this.section() === 'weeks' ? ['thisWeek', 'lastWeek', 'weekOf'] : ['today', 'yesterday', 'day'];
+    const name = start === current ? ofCurrent : start === before ? ofBefore : ofOther;
+    return { label: `strivo.${name}`, day };
+  }
 
   move(steps: number): void {
     if (steps > 0 && this.isLatest()) return;

@@ -23,7 +23,7 @@ export class StrivoBaseModalComponent extends ModalScreen<void> {
     const contactLabel = this.contactLabel();
     const startOfWeek = this.startOfWeek();
     return contactLabel
-      ? { contactLabel, startOfWeek }
+      ? { contactLabel, startOfWeek, contact: this.contact() }
       : { userAccountId: this.contact().userAccountId, startOfWeek };
   });
 }

@@ -1,9 +1,13 @@
-import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ReadableError } from '@app/platform/data/readable-error';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -18,6 +22,7 @@ import {
   dayText,
   daysFrom,
   goals,
+  hasMixOfPlayers,
   isRunning,
   type LeagueFilter,
   leagueMembers,
@@ -28,21 +33,37 @@ import {
 } from '../data/fitness-league';
 import { FitnessWeek, type Section } from '../data/fitness-week';
 import { HealthService } from '../data/health.service';
+import { LeagueChoicesService } from '../data/league-choices.service';
 import { placesOn } from '../data/team-people';
 
-const PAGE = 14;
+/** Days that are shown at first, and that come with each more. */
+const FIRST = 14;
+const MORE = 7;
+
+interface DayRow extends Record<ChartType, number> {
+  day: number;
+}
 
 /** What one member did in a week and day by day, and their place in their teams. */
 @Component({
   selector: 'app-strivo-personal',
-  imports: [ionic, StrivoHeaderComponent, StrivoWeekBarComponent, TranslatePipe],
+  imports: [
+    ionic,
+    ContactLabelIconComponent,
+    KnownComponent,
+    StrivoHeaderComponent,
+    StrivoWeekBarComponent,
+    TranslatePipe,
+  ],
   templateUrl: './strivo-personal.page.html',
   styleUrl: './strivo.css',
 })
 export class StrivoPersonalPage {
+  private readonly choices = inject(LeagueChoicesService);
   private readonly health = inject(HealthService);
   private readonly language = inject(LanguageService);
   private readonly stack = inject(IonNav, { optional: true });
+  private readonly toasts = inject(ToastService);
   private readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
@@ -51,6 +72,7 @@ export class StrivoPersonalPage {
   /** What the team's page showed, for the way back to it. */
   readonly startOfWeek = input<number>();
   readonly shownFilter = input<LeagueFilter>('');
+  readonly shownTeam = input<ContactLabel>();
 
   protected readonly contact = computed(() =>
     this.contacts()?.find(({ userAccountId }) => userAccountId === this.userAccountId()),
@@ -59,100 +81,114 @@ export class StrivoPersonalPage {
     const { firstName, lastName } = this.contact() ?? this.me();
     return fullName({ firstName, lastName });
   });
-  protected readonly canSync = computed(
-    () => this.health.canRead && this.userAccountId() === this.me().userAccountId,
-  );
+  protected readonly canSync = computed(() => this.userAccountId() === this.me().userAccountId);
   protected readonly week = new FitnessWeek(this.startOfWeek);
   protected readonly currentTab = signal<Section>('weeks');
   protected readonly chartType = signal<ChartType>('steps');
   protected readonly types: ChartType[] = ['steps', 'minutes'];
 
-  private readonly found = resource({
+  protected readonly found = resource({
     params: () => ({ id: this.userAccountId(), start: this.week.start() }),
-    loader: async ({ params: { id, start } }) => {
-      const found = await this.health.findFitnessActivity([id], daysFrom(start));
-      return (found && found[0]?.fitnessActivity) || [];
-    },
+    loader: ({ params: { id, start } }) => this.recordsOf(id, daysFrom(start)),
   });
   protected readonly personalResults = computed(() => {
-    if (this.found.isLoading() || !this.found.hasValue()) return undefined;
+    if (!this.found.hasValue()) return [];
     const records = this.found.value();
-    const type = this.chartType();
-    return {
-      ...summaryOf(records, type),
+    return this.types.map((type) => ({
+      ...{ type, ...summaryOf(records, type) },
       daysOfWeek: daysFrom(this.week.start()).map((day) => {
         const done = records.find(({ activityDate }) => activityDate === day)?.[type] ?? 0;
         return {
           day,
           initial: dayText(day, this.language.current(), { weekday: 'narrow' }),
-          share: Math.min(100, Math.round((done / goals[type]) * 100)),
+          text: `${this.number(done)} ${this.language.text(`strivo.${type}`)}`,
+          share: this.share(type, done),
         };
       }),
-    };
+    }));
   });
 
-  private readonly shownDays = signal(PAGE);
-  private readonly history = resource({
-    params: () =>
-      this.currentTab() === 'days' ? { id: this.userAccountId(), count: this.shownDays() } : undefined,
-    loader: async ({ params: { id, count } }) => {
-      const days = daysFrom(startOfDay(Date.now(), 1 - count), count).reverse();
-      const found = await this.health.findFitnessActivity([id], days);
-      const records = (found && found[0]?.fitnessActivity) || [];
-      return days.map((day) => {
-        const { steps = 0, minutes = 0 } = records.find(({ activityDate }) => activityDate === day) ?? {};
-        return { day, steps, minutes };
-      });
-    },
+  protected readonly dayData = signal<readonly DayRow[] | undefined>(undefined);
+  protected readonly loadDays = new Task(async () => {
+    const rows = this.dayData() ?? [];
+    const count = rows.length ? MORE : FIRST;
+    const days = daysFrom(startOfDay(Date.now(), 1 - rows.length - count), count).reverse();
+    const records = await this.recordsOf(this.userAccountId(), days);
+    const more = days.map((day) => {
+      const { steps = 0, minutes = 0 } = records.find(({ activityDate }) => activityDate === day) ?? {};
+      return { day, steps, minutes };
+    });
+    this.dayData.set([...rows, ...more]);
   });
-  protected readonly dayData = computed(() => (this.history.hasValue() ? this.history.value() : undefined));
 
-  /** The member's teams whose league runs, with their place there this week and in the one before. */
-  private readonly usersTeamWithStrivo = computed(() => {
+  /** The member's teams whose league runs. */
+  protected readonly usersTeamWithStrivo = computed(() => {
     const contact = this.contact();
     const labels = this.labels()?.filter((label) => isLive(label) && isCurrent(label) && isRunning(label));
     return contact ? (labels ?? []).filter((label) => placesOn(contact, label).length) : [];
   });
-  private readonly positions = resource({
-    params: () => ({
-      teams: this.usersTeamWithStrivo(),
-      contacts: this.contacts() ?? [],
-      start: this.week.start(),
-      type: this.chartType(),
-      id: this.userAccountId(),
-    }),
-    loader: ({ params: { teams, contacts, start, type, id } }) =>
-      Promise.all(
-        teams.map(async (team) => {
-          const members = leagueMembers(contacts, team, '');
-          const ids = members.map(({ userAccountId }) => userAccountId);
-          const placeIn = async (monday: number) => {
-            const found = (await this.health.findFitnessActivity(ids, daysFrom(monday))) || [];
-            const rows = ranking(members, found, type);
-            return rows.find((row) => row.contact.userAccountId === id && row[type] > 0)?.position;
-          };
-          const [now, before] = await Promise.all([placeIn(start), placeIn(startOfWeek(start, -1))]);
-          return { team, now, before };
-        }),
-      ),
+  private readonly chosenTeam = linkedSignal(() => this.shownTeam()?.contactLabelId);
+  protected readonly team = computed(() => {
+    const [teams, chosen] = [this.usersTeamWithStrivo(), this.chosenTeam()];
+    return teams.find(({ contactLabelId }) => contactLabelId === chosen) ?? teams[0];
   });
-  protected readonly teamPositionData = computed(() =>
-    this.positions.hasValue() ? this.positions.value() : [],
-  );
+  protected readonly filter = linkedSignal(() => this.shownFilter());
+  protected readonly hasMix = computed(() => {
+    const team = this.team();
+    return !!team && hasMixOfPlayers(this.contacts() ?? [], team);
+  });
+  /** What the team did in the shown week and in the one before. */
+  protected readonly positions = resource({
+    params: () => {
+      const [team, contacts] = [this.team(), this.contacts()];
+      return team && contacts
+        ? { members: leagueMembers(contacts, team, this.filter()), start: this.week.start() }
+        : undefined;
+    },
+    loader: async ({ params: { members, start } }) => {
+      const ids = members.map(({ userAccountId }) => userAccountId);
+      const weeks = [start, startOfWeek(start, -1)];
+      const found = await Promise.all(
+        weeks.map((monday) => this.health.findFitnessActivity(ids, daysFrom(monday))),
+      );
+      return found.map((activity, at) => {
+        if (!activity) throw new ReadableError();
+        return { members, activity, start: weeks[at] ?? start };
+      });
+    },
+  });
+  protected readonly teamPositionData = computed(() => {
+    if (!this.positions.hasValue()) return [];
+    const type = this.chartType();
+    return this.positions.value().map(({ members, activity, start }) => {
+      const own = ranking(members, activity, type).find(
+        (row) => row.contact.userAccountId === this.userAccountId() && row[type] > 0,
+      );
+      return {
+        ...{ start, position: own?.position, ...this.week.nameOf(start) },
+        weekInComplete: startOfDay(start, 7) > Date.now(),
+      };
+    });
+  });
 
   /** Reads the shown week from the phone again. */
   protected readonly syncWeek = new Task(async () => {
+    if (!this.health.canRead) return this.sayOnlyApp();
     const start = this.week.start();
     const days = await this.health.getHealth(start, Math.min(Date.now(), startOfDay(start, 7) - 1));
-    if (days?.length) this.found.set(days);
+    if (days?.length && start === this.week.start()) this.found.set(days);
   });
 
   /** The same for one day of the list, and the six after it. */
+  protected readonly syncing = signal(0);
   protected readonly syncDay = new Task(async (day: number) => {
+    if (!this.health.canRead) return this.sayOnlyApp();
+    this.syncing.set(day);
     const read = await this.health.getHealth(day, Math.min(Date.now(), startOfDay(day, 7) - 1));
+    this.syncing.set(0);
     if (!read?.length) return;
     const byDay = new Map(read.map(({ activityDate, steps, minutes }) => [activityDate, { steps, minutes }]));
-    this.history.update((rows) => rows?.map((row) => ({ ...row, ...byDay.get(row.day) })));
+    this.dayData.update((rows) => rows?.map((row) => ({ ...row, ...byDay.get(row.day) })));
   });
 
   protected number(value: number): string {
@@ -169,15 +205,42 @@ export class StrivoPersonalPage {
 
   protected changeSection(section: unknown): void {
     this.currentTab.set(section as Section);
+    if (section === 'days' && !this.dayData()) void this.loadDays.run();
   }
 
-  protected loadMorePersonalDay(): void {
-    this.shownDays.update((count) => count + 7);
+  protected async loadMorePersonalDay({ target }: { target: HTMLIonInfiniteScrollElement }): Promise<void> {
+    await this.loadDays.run();
+    await target.complete();
   }
 
-  protected async openTeamStats(contactLabel: ContactLabel): Promise<void> {
+  protected setTeamSegment(type: unknown): void {
+    this.chartType.set(type as ChartType);
+  }
+
+  protected async changeTeam(): Promise<void> {
+    const team = await this.choices.team(this.usersTeamWithStrivo(), this.team());
+    if (team) this.chosenTeam.set(team.contactLabelId);
+  }
+
+  protected async filterTeam(): Promise<void> {
+    const filter = await this.choices.filter(this.filter());
+    if (filter !== undefined) this.filter.set(filter);
+  }
+
+  protected async openTeamStats(contactLabel: ContactLabel, start: number): Promise<void> {
     const { StrivoTeamLeaguePage } = await import('./strivo-team-league.page');
-    const inputs = { startOfWeek: this.week.start(), shownFilter: this.shownFilter() };
+    const inputs = { startOfWeek: start, shownFilter: this.filter(), contact: this.contact() };
     await this.stack?.push(StrivoTeamLeaguePage, { contactLabel, ...inputs });
+  }
+
+  private async recordsOf(userAccountId: number, days: number[]) {
+    const found = await this.health.findFitnessActivity([userAccountId], days);
+    // The person has been told why.
+    if (!found) throw new ReadableError();
+    return found[0]?.fitnessActivity ?? [];
+  }
+
+  private sayOnlyApp(): Promise<void> {
+    return this.toasts.presentToast('strivo.onlyApp');
   }
 }

@@ -11,12 +11,14 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StrivoHeaderComponent } from '../components/strivo-header.component';
@@ -32,15 +34,28 @@ import {
 } from '../data/fitness-league';
 import { FitnessWeek, type Section } from '../data/fitness-week';
 import { HealthService } from '../data/health.service';
+import { LeagueChoicesService } from '../data/league-choices.service';
 import { ShareLeagueService } from '../data/share-league.service';
 
 /** Who of a team did most in a week or on a day. */
 @Component({
   selector: 'app-strivo-team-league',
-  imports: [ionic, StrivoHeaderComponent, StrivoWeekBarComponent, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    KnownComponent,
+    StrivoHeaderComponent,
+    StrivoWeekBarComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   template: `
     <ion-header>
       <app-strivo-header [heading]="contactLabel().name">
+        @if (contact(); as contact) {
+          <ion-button fill="clear" [attr.aria-label]="fullName(contact)" (click)="openContactStats(contact)">
+            <app-user-image slot="icon-only" [contact]="contact" size="small" />
+          </ion-button>
+        }
         @if (hasMix()) {
           <ion-button
             fill="clear"
@@ -73,7 +88,7 @@ import { ShareLeagueService } from '../data/share-league.service';
           <button
             type="button"
             [class.top]="row[chartType()] && row.position < 4"
-            (click)="open(row.contact)"
+            (click)="openContactStats(row.contact)"
           >
             <span class="place">{{ row.position }}</span>
             <app-user-image [contact]="row.contact" aria-hidden="true" />
@@ -91,7 +106,9 @@ import { ShareLeagueService } from '../data/share-league.service';
           @if (viewTeam()) {
             <p class="empty">{{ 'strivo.nobody' | translate }}</p>
           } @else {
-            <div class="wait"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
+            <app-known [of]="found" (again)="found.reload()">
+              <div class="wait"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
+            </app-known>
           }
         }
       </div>
@@ -100,16 +117,18 @@ import { ShareLeagueService } from '../data/share-league.service';
   styleUrl: './strivo.css',
 })
 export class StrivoTeamLeaguePage {
+  private readonly choices = inject(LeagueChoicesService);
   private readonly health = inject(HealthService);
   private readonly language = inject(LanguageService);
   private readonly sharing = inject(ShareLeagueService);
-  private readonly sheets = inject(ActionSheetController);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly application = inject(ApplicationRef);
   private readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
   protected readonly showShare = !inject(PlatformService).isNative;
 
   readonly contactLabel = input.required<ContactLabel>();
+  /** Whose place is looked for. */
+  readonly contact = input<Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>>();
   /** The week that the page before showed. */
   readonly startOfWeek = input<number>();
 
@@ -125,7 +144,7 @@ export class StrivoTeamLeaguePage {
   });
 
   /** Only the last of quick steps through the weeks counts. */
-  private readonly found = resource({
+  protected readonly found = resource({
     params: () => {
       const members = this.members();
       const [start, section] = [this.week.start(), this.week.section()];
@@ -133,7 +152,10 @@ export class StrivoTeamLeaguePage {
     },
     loader: async ({ params: { members, days } }) => {
       const ids = members.map(({ userAccountId }) => userAccountId);
-      return { members, activity: (await this.health.findFitnessActivity(ids, days)) || [] };
+      const activity = await this.health.findFitnessActivity(ids, days);
+      // The person has been told why.
+      if (!activity) throw new ReadableError();
+      return { members, activity };
     },
   });
   protected readonly viewTeam = computed(() => {
@@ -141,6 +163,8 @@ export class StrivoTeamLeaguePage {
     const { members, activity } = this.found.value();
     return ranking(members, activity, this.chartType());
   });
+
+  protected readonly fullName = fullName;
 
   protected number(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());
@@ -150,25 +174,19 @@ export class StrivoTeamLeaguePage {
     this.week.setSection(section as Section);
   }
 
-  protected async open({ userAccountId }: Contact): Promise<void> {
+  protected async openContactStats({ userAccountId }: Pick<Contact, 'userAccountId'>): Promise<void> {
     const { StrivoPersonalPage } = await import('./strivo-personal.page');
-    const inputs = { startOfWeek: startOfWeek(this.week.start()), shownFilter: this.filter() };
+    const inputs = {
+      startOfWeek: startOfWeek(this.week.start()),
+      shownFilter: this.filter(),
+      shownTeam: this.contactLabel(),
+    };
     await this.stack?.push(StrivoPersonalPage, { userAccountId, ...inputs });
   }
 
   protected async filterTeam(): Promise<void> {
-    const text = (key: string) => this.language.text(`strivo.filter.${key}`);
-    const sheet = await this.sheets.create({
-      header: text('title'),
-      buttons: (['', 'playersOnly', 'nonPlayers'] as const).map((filter) => ({
-        text: text(filter || 'all'),
-        role: filter === this.filter() ? 'selected' : undefined,
-        data: { filter },
-      })),
-    });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<{ filter: LeagueFilter }>();
-    if (data) this.filter.set(data.filter);
+    const filter = await this.choices.filter(this.filter());
+    if (filter !== undefined) this.filter.set(filter);
   }
 
   protected async share(): Promise<void> {
