@@ -45,6 +45,7 @@ test.describe('an administrator', () => {
     await page.locator('app-all-teams').getByText('Men’s 1sts', { exact: true }).click();
     const team = page.locator('app-team').last();
     await team.getByRole('button', { name: 'Add members' }).click();
+    await page.getByRole('button', { name: 'Add Players from contacts' }).click();
     const picker = page.locator('app-add-players-to-event');
     await picker.getByPlaceholder('Name or team').fill('Noor');
     await picker.locator('app-contact', { hasText: 'Noor Haddad' }).click();

@@ -56,6 +56,10 @@ export class ScoreHolderComponent {
   protected readonly calcResult = computed(() => this.scores.sentence(this.event(), this.sport()));
   protected readonly resultCss = computed(() => outcomeOf(this.event(), this.sport()) ?? '');
   protected readonly override = computed(() => cricketScore(this.event().homeScore)?.override);
+  /** The league's platform says so in the notes. */
+  protected readonly isAbandoned = computed(
+    () => this.isCricket() && !!this.event().notes?.includes('Abandoned'),
+  );
   protected readonly statistics = computed(() => this.event().statistics ?? []);
 
   /** The home side first, each with what it made; in cricket always the club. */

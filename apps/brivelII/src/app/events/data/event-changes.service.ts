@@ -5,7 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { fieldsOf, isShared, sameChangeFor } from './event-saving';
@@ -131,7 +131,7 @@ export class EventChangesService {
       cancelledMessage: reason || undefined,
     };
     // Without its reason the match is off all the same.
-    await this.batches.save({ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false });
+    await this.saveReason(eventFixtureId, responseOptions);
     return !!(await this.events.cancelEvent(eventFixtureId));
   }
 
@@ -143,9 +143,15 @@ export class EventChangesService {
       const responseOptions = { ...restored.responseOptions };
       delete responseOptions.cancelledById;
       delete responseOptions.cancelledMessage;
-      await this.batches.save({ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false });
+      await this.saveReason(eventFixtureId, responseOptions);
     }
     return true;
+  }
+
+  /** Without a word of its own: the person hears that the event is off, or on again. */
+  private saveReason(eventFixtureId: number, responseOptions: ResponseOptions) {
+    const change = { eventFixtureId, updateFields: { responseOptions }, sendPrompts: false };
+    return this.batches.save(change, { isOneOfMany: true });
   }
 
   /** After a question. */

@@ -24,7 +24,8 @@ export function economy({ runs, overs }: BowlingRow): string {
 
 /** "180 - 4 (20)", and in a game of pairs what is left after the wickets. Nothing before a side has batted. */
 export function sideTotal({ innings, game_type }: CricketScorecard, teamId: Figure) {
-  const isSide = ({ team_batting_id }: { team_batting_id: Figure }) => team_batting_id === teamId;
+  const isSide = ({ team_batting_id }: { team_batting_id: Figure }) =>
+    String(team_batting_id) === String(teamId);
   const own = innings.find(isSide);
   if (!own) return undefined;
   const net = game_type === 'Pairs' ? Number(own.runs) + 200 - 5 * Number(own.wickets) : undefined;

@@ -16,6 +16,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { sumOf } from '@common/money';
 import type { CheckedMembership } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { Price, Product } from '@common/wire/payments/products';
@@ -81,7 +82,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
       ),
   );
   protected readonly total = computed(() =>
-    (this.selectedTeam() ?? []).reduce((sum, { matchFeeProduct }) => sum + (matchFeeProduct?.cost ?? 0), 0),
+    sumOf((this.selectedTeam() ?? []).map(({ matchFeeProduct }) => matchFeeProduct?.cost ?? 0)),
   );
   protected readonly currency = computed(() => this.possibleProducts()[0]?.currency ?? 'gbp');
   /** People are there, but what they pay couldn't be found out. */

@@ -209,6 +209,13 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
     return isSelected(place);
   }
 
+  protected readonly isDrafted = isDrafted;
+
+  /** Somebody who marked a training said so: others have no mark at all. */
+  protected wasAbsent({ selected }: EventUser, at: number): boolean {
+    return selected < -1 && this.theDates()[at]?.eventType === 'Training';
+  }
+
   protected isNewMonth(at: number): boolean {
     const month = (event?: EventFixture) => event && this.dates.toFormat(event.startDate, 'LLLL yyyy');
     return month(this.theDates()[at]) !== month(this.theDates()[at - 1]);

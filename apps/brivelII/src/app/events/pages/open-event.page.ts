@@ -36,9 +36,11 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isSelected, startOf } from '@common/events';
+import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
+import type { Product } from '@common/wire/payments/products';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -185,11 +187,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** What it costs. */
   protected readonly productsSentence = computed(() => {
     const event = this.view.event();
-    // Who has to pay first finds the price with the tickets.
-    const isTold = event && (event.eventType === 'Fixture' || !event.requiresPrepayment);
-    return isTold && this.products.hasValue() && this.products.value()
-      ? this.fees.calcProductSentence(event, true)
-      : '';
+    const products = this.products.hasValue() && this.products.value();
+    if (!event || !products) return '';
+    // Who has to pay first, or can get a pass, finds the price with the tickets.
+    const isTold = event.eventType === 'Fixture' || (!event.requiresPrepayment && !products.some(isPass));
+    return isTold ? this.fees.calcProductSentence(event, true) : '';
   });
   protected readonly sellsTickets = computed(() => {
     const { eventType, stripeProductIds } = this.view.event() ?? {};
@@ -413,9 +415,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   protected async editCancelledMessage(event: EventFixture): Promise<void> {
-    const kind = this.language.text(`event.kind.${event.eventType}`);
     const alert = await this.alerts.create({
-      header: `${this.language.text('events.editEvent.cancel')} ${kind}`,
+      header: `events.editEvent.cancel${event.eventType}`,
       inputs: [
         {
           name: 'message',
@@ -486,6 +487,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
 /** The calendar beside which an event is open. */
 const besideWhat = (url: string) => /^(.+)\/open-md\//.exec(url)?.[1];
+
+const isPass = ({ stripeProductTypeId }: Product) => stripeProductTypeId === ProductType.Pass;
 
 const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -13,7 +14,7 @@ import type { VenueChoice } from '../events.screens';
 /** The club's venues: to choose one, or to keep them in order. */
 @Component({
   selector: 'app-select-location',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, KnownComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './select-location.page.html',
   styleUrl: './select-location.page.css',
 })

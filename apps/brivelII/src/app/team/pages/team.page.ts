@@ -12,6 +12,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { reportsOn } from '@app/club/data/news';
 import { TeamPagesService } from '@app/club/data/team-pages.service';
+import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
@@ -44,6 +45,7 @@ import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { from } from 'rxjs';
@@ -80,6 +82,7 @@ const PULLED = 3000;
   styleUrl: './team.page.css',
 })
 export class TeamPage extends ModalScreen<void> {
+  private readonly adding = inject(AddContactService);
   private readonly goto = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
@@ -95,6 +98,7 @@ export class TeamPage extends ModalScreen<void> {
   private readonly posts = inject(NewsfeedUtilsService);
   private readonly navigation = inject(NavController);
   private readonly isNative = inject(PlatformService).isNative;
+  private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
   private readonly stackPages = inject(TeamPagesService);
   private readonly outside = inject(SafariViewControllerService);
@@ -239,6 +243,23 @@ export class TeamPage extends ModalScreen<void> {
   protected async showMembers(label: ContactLabel): Promise<void> {
     const inputs = { contactLabel: label, isManager: this.isManager(), allContacts: this.contacts() ?? [] };
     if (await this.modals.open(teamMembers, inputs, { ...panel, stack: true })) await this.addMembersToTeam();
+  }
+
+  /** Who is in the club already, or somebody new. */
+  protected async addOptions(label: ContactLabel): Promise<void> {
+    const text = (key: string) => this.language.text(key);
+    const sheet = await this.sheets.create({
+      header: label.name,
+      buttons: [
+        { text: text('teamPage.addPlayers'), icon: 'people-outline', data: 'members' },
+        { text: text('teamPage.invite'), icon: 'person-add-outline', data: 'invite' },
+        { text: text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<string>();
+    if (data === 'members') await this.addMembersToTeam();
+    if (data === 'invite') await this.adding.showOptions(label, () => undefined);
   }
 
   protected async addMembersToTeam(): Promise<void> {
