@@ -9,7 +9,7 @@ import { type PublishFile, publishedSite } from './published';
 const atOnce = 3;
 const waitingAhead = 2;
 /** A page that takes longer will not come. */
-const patience = 30_000;
+const patience = 60_000;
 /** The browser is kept for a moment: one run often follows another. */
 const idle = 10_000;
 

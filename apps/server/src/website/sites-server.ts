@@ -129,28 +129,30 @@ const coming = new WeakMap<World, Map<string, Promise<void>>>();
 async function bring(world: World, club: string, site: Site, url: string, origin: string): Promise<void> {
   const published = publishedSite(world, club);
   const np = published.has('partials/menu.ejs') ? '&np=true' : '';
-  const routes = together([
-    ...(!published.hasPage(url) && wasPublished(world, club, site, url) ? [`page=${url}${np}`] : []),
-    ...published.missingParts(url).map((path) => `partial=${path}`),
-  ]);
+  if (!published.hasPage(url) && wasPublished(world, club, site, url)) {
+    await drawOnce(world, club, `page=${url}${np}`, origin);
+  }
+  // Only a page that is there says which parts it needs.
+  const [parts] = together(published.missingParts(url).map((path) => `partial=${path}`));
+  if (parts) await drawOnce(world, club, parts, origin);
+}
+
+/** Several visitors may wait for the same. */
+async function drawOnce(world: World, club: string, route: string, origin: string): Promise<void> {
   const known = coming.get(world) ?? new Map<string, Promise<void>>();
   coming.set(world, known);
-  await Promise.all(
-    routes.map((route) => {
-      const key = `${club} ${route}`;
-      const drawn =
-        known.get(key) ??
-        render(world, club, route, origin)
-          .then(() => void known.delete(key))
-          .catch((error: unknown) => {
-            console.warn(`${key} could not be drawn: ${reasonOf(error)}`);
-            // Visitors don't wait for it again and again.
-            setTimeout(() => known.delete(key), 60_000).unref();
-          });
-      known.set(key, drawn);
-      return drawn;
-    }),
-  );
+  const key = `${club} ${route}`;
+  const drawn =
+    known.get(key) ??
+    render(world, club, route, origin)
+      .then(() => void known.delete(key))
+      .catch((error: unknown) => {
+        console.warn(`${key} could not be drawn: ${reasonOf(error)}`);
+        // Visitors don't wait for it again and again.
+        setTimeout(() => known.delete(key), 60_000).unref();
+      });
+  known.set(key, drawn);
+  await drawn;
 }
 
 /** Brings matches and calendars up to date. Nobody waits for it: the next visitor has it. */
@@ -166,6 +168,9 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   if (url === '/404') return true;
   const own = recordsAt(site, url);
   if (own.length) return own.some((page) => !!page.lastPublishedTimestamp && isOnline(page));
+  // The matches and the news of a competition belong to its page.
+  const [, first] = /^(.+)\/comp(?:Calendar|News)$/.exec(url) ?? [];
+  if (first) return wasPublished(world, club, site, first);
   const team = teamSiteAt(world, club, url);
   if (team !== undefined) return !!team && !!team.lastPublishedTimestamp;
   return (

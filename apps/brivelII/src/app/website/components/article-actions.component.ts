@@ -81,8 +81,12 @@ export class ArticleActionsComponent {
   protected readonly republished = signal(false);
   protected readonly isPublic = computed(() => isPublicPage(this.page()));
   protected readonly showFeature = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
-  protected readonly showEdit = computed(() => !!this.user() && this.writer.mayEdit(this.club()));
   private readonly authorId = computed(() => this.page().authorId || this.page().data.authorId || 0);
+  /** Webmasters, and who wrote the report of an event. */
+  protected readonly showEdit = computed(() => {
+    const isOwnReport = !!this.page().data.eventFixtureId && this.authorId() === this.user().userAccountId;
+    return this.writer.mayEdit(this.club()) || isOwnReport;
+  });
   protected readonly showMessageAuthor = computed(
     () => this.authorId() > 0 && this.authorId() !== this.user().userAccountId,
   );

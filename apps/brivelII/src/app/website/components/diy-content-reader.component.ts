@@ -89,7 +89,10 @@ export class DIYContentReaderComponent {
     const address = own || this.siteSettings().defaultHeaderImage || withOwnPictures(this.club()).bannerImage;
     return address && mediaAddress(address);
   });
+  /** Members come bit by bit. */
+  private readonly known = toSignal(this.book.viewAddressBook);
   protected readonly author = computed(() => {
+    this.known();
     const id = Number(this.layout()?.authorId) || this.page().authorId || 0;
     return id > 0 ? this.book.getContactSync(id) : undefined;
   });

@@ -11,6 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { linkPages } from '../data/page-links';
 import { videoOf } from '../data/site-video';
 import { headColour } from '../data/table-block';
 
@@ -37,6 +38,16 @@ export class SiteBlocksComponent {
 
   protected readonly address = mediaAddress;
   protected readonly colour = headColour;
+
+  /** A text whose links to the site's other pages lead there from the app, too. */
+  protected linked(text: string): string {
+    return linkPages(text, (link, page) => {
+      const address = this.addressOf()(page);
+      if (address === undefined) return link.removeAttribute('href');
+      link.href = address;
+      link.target = '_blank';
+    });
+  }
 
   protected isVideo({ tags }: BlockImage): boolean {
     return tags?.[0] === 'video';

@@ -55,7 +55,8 @@ export class SitesPagesService {
   async findSitesPages(options: Partial<PagesSearch> = {}): Promise<SitePage[] | false> {
     const request = this.wss.request('findSitesPages', { options: { ...everything, ...options } });
     const answer = await told(this.toasts, request);
-    return answer && answer.sitesPages;
+    // Records of pages that nobody has set up yet may come without their settings.
+    return answer && answer.sitesPages.map((page) => ({ ...page, data: page.data ?? {} }));
   }
 
   async saveSitesPage(sitesPage: SitePage): Promise<SitePage | false> {

@@ -55,7 +55,7 @@ export class WebDataService {
   }
 
   /** What a club has written lately, for everybody to read. */
-  async latestNews(settings: SiteSettings): Promise<NewsListItem[]> {
+  async latestNews(settings: SiteSettings, withDescriptions = false): Promise<NewsListItem[]> {
     const pages = (await this.pages.loadPages(this.club.getCurrentClub())) || [];
     return pages
       .filter((page) => isNews(page) && !!page.data.createdTimestamp)
@@ -64,7 +64,7 @@ export class WebDataService {
         return !isReport || tags.some(({ type }) => type.toLowerCase() === 'section');
       })
       .sort(newestFirst)
-      .map((page) => this.card(page, settings, false));
+      .map((page) => this.card(page, settings, withDescriptions));
   }
 
   /** The news of a section. */

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
+import { unread } from './loaded';
 
 /** The public key by which the message forms of a club's site tell people from machines. */
 @Injectable({ providedIn: 'root' })
@@ -11,17 +12,20 @@ export class RecaptchaKeyService {
   /** By the name of a list of sites. */
   private keys?: Record<string, string>;
 
-  /** Fails when nobody knows it now. */
-  async getKey({ sitesData }: Pick<ClubRecord, 'sitesData'>): Promise<string> {
-    if (!this.keys) {
-      const text = await firstValueFrom(
-        this.http.absoluteGetText(`/brivel/data/recpatchKeys.json?dt=${Date.now()}`),
-      );
-      const keys = JSON.parse(text) as Record<string, string>;
-      if (!('default' in keys)) throw new Error('The key of the message forms is missing');
-      this.keys = keys;
-    }
+  /** When nobody knows it now, a preview does without; else this fails, and visitors keep the page whose forms work. */
+  async getKey({ sitesData }: Pick<ClubRecord, 'sitesData'>, preview = false): Promise<string> {
+    this.keys ??= await this.read().catch(() => undefined);
+    if (!this.keys && !preview) throw unread('The key of the message forms');
     const list = sitesData?.setup?.recaptchaList?.toLowerCase() ?? '';
-    return (Object.hasOwn(this.keys, list) ? this.keys[list] : this.keys['default']) ?? '';
+    return (this.keys && Object.hasOwn(this.keys, list) ? this.keys[list] : this.keys?.['default']) ?? '';
+  }
+
+  private async read(): Promise<Record<string, string> | undefined> {
+    const address = `/brivel/data/recpatchKeys.json?dt=${Date.now()}`;
+    const keys = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as Record<
+      string,
+      string
+    >;
+    return 'default' in keys ? keys : undefined;
   }
 }

@@ -7,7 +7,7 @@ import { include } from './template-tags';
   template: `
     <div class="page-loader"></div>
     {{ menu }}
-    <div class="page">
+    <div class="page {{ look() }}">
       {{ header() }}
       <ng-content />
       {{ sponsors }} {{ footer }}
@@ -18,6 +18,8 @@ import { include } from './template-tags';
 export class SiteFrameComponent {
   /** Another part on top, or none. */
   readonly header = input(include('header'));
+  /** A class by which a style sheet knows this page from others of its kind. */
+  readonly look = input('');
   protected readonly menu = include('menu');
   protected readonly sponsors = include('sponsors');
   protected readonly footer = include('footer');

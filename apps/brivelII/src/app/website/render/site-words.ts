@@ -133,6 +133,7 @@ export const spanish = {
   'Come back on the next day of play.': 'Vuelve el próximo día de partido.',
   'Page will refresh at: {time}': 'La página se actualizará: {time}',
   'Being played': 'En juego',
+  Cancelled: 'Cancelado',
   'Starts at {time}': 'Empieza a las {time}',
   Football: 'Fútbol',
   Basketball: 'Baloncesto',

@@ -12,6 +12,7 @@ import { SiteCompMatchComponent } from '../site-comp-match.component';
 import { type CompMatch, SiteCompetitionsService } from '../site-competitions.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import type { SiteWord } from '../site-words';
 import { SiteNewsListComponent } from '../site-news-list.component';
@@ -50,6 +51,7 @@ const RECENT = 3;
 })
 export class CompetitionPageComponent extends SitePageComponent {
   private readonly competitions = inject(SiteCompetitionsService);
+  private readonly language = inject(SiteLanguageService);
   private readonly pages = inject(WebPagesService);
   private readonly webDataService = inject(WebDataService);
 
@@ -112,7 +114,8 @@ export class CompetitionPageComponent extends SitePageComponent {
 
   override title(): string {
     const name = this.first()?.title ?? '';
-    return this.subPage() ? `${name} ${this.subPage() === 'news' ? 'news' : 'fixtures & results'}` : name;
+    const part = this.subPage();
+    return part ? `${name}: ${this.language.word(part === 'news' ? 'News' : 'fixtures & results')}` : name;
   }
   override description(): string {
     return this.first()?.description ?? '';

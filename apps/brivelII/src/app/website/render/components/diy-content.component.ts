@@ -97,6 +97,11 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
   protected readonly parts = computed(() => this.templateData()?.subPages ?? []);
   protected readonly hasMenu = computed(() => this.parts().length > 1 || !!this.parts()[0]?.menuText);
+  /** A page without a text is as new as this. */
+  protected readonly created = computed(() => {
+    const { createdTimestamp, srcUrl } = this.page().data;
+    return createdTimestamp ?? (srcUrl ? undefined : Date.now());
+  });
   protected readonly author = computed(() => this.people().get(this.authorId()));
   protected readonly source = computed(() => {
     const { bannerImageUrl } = this.page();
@@ -138,11 +143,7 @@ export class DIYContentComponent extends SitePageComponent {
   }
 
   override async gather(): Promise<void> {
-    this.recaptchKey = await this.recaptchaService.getKey(this.club()).catch((error: unknown) => {
-      // The webmaster sees the page all the same; visitors keep the old one, where the forms work.
-      if (this.preview()) return '';
-      throw error;
-    });
+    this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
     const layout = await this.layout();
     const shown = this.isArticle() ? layout?.subPages.slice(0, 1) : layout?.subPages;
     const entries = (shown ?? []).flatMap(({ blocks }) =>

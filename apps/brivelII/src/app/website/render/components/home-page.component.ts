@@ -30,7 +30,7 @@ import { SiteHeadingComponent } from '../site-heading.component';
     SiteWordPipe,
   ],
   template: `
-    <app-site-frame [header]="parts.header">
+    <app-site-frame [header]="parts.header" [look]="club().club">
       {{ parts.promoFeed }}
       @if (setup()?.liveGamesLayout) {
         <section class="section">
@@ -154,10 +154,11 @@ export class HomePageComponent extends SitePageComponent {
       this.liveGames.set(linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }));
       return;
     }
-    if (this.data().showFindUs) this.locations.set(await this.venues.of(this.page(), this.club()));
+    if (this.data().showFindUs)
+      this.locations.set(await this.venues.of(this.page(), this.club(), this.preview()));
     if (!this.data().showContactUs) return;
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
-    this.recaptchKey = await this.recaptchaService.getKey(this.club());
+    this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
   }
 
   override scripts(): string {

@@ -1,8 +1,11 @@
 import { Component, computed, inject, signal } from '@angular/core';
+import { Environment } from '@common/environment';
 import type { HomePageData } from '../../data/home-page';
-import { isWebAddress } from '../../data/site-links';
+import { isWebAddress, liveAddress } from '../../data/site-links';
+import { SiteWriter } from '../../data/site-writer';
 import { WebDataService, type NewsListItem } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
+import { blogSlides } from '../blog-slides';
 import { loaded } from '../loaded';
 import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
@@ -56,6 +59,7 @@ export const BESIDE = 4;
 export class LatestNewsComponent extends SitePartComponent {
   private readonly pages = inject(WebPagesService);
   private readonly webDataService = inject(WebDataService);
+  private readonly writer = inject(SiteWriter);
 
   protected readonly isHome = computed(() => this.path().includes('latestHomeNews'));
   protected readonly news = signal<NewsListItem[]>([]);
@@ -75,5 +79,15 @@ export class LatestNewsComponent extends SitePartComponent {
     const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
     const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;
     this.newsUrl.set(home?.newsUrl ?? '');
+    void this.writeSlides();
+  }
+
+  /** Other pages of the product show its newest articles, too. A webmaster's app keeps the file for them. */
+  private async writeSlides(): Promise<void> {
+    const club = this.currentClub();
+    if (club.dravoVoucherId !== Environment.brivelDravoVoucherId || !this.writer.mayEdit(club)) return;
+    const news = await this.webDataService.latestNews(this.siteSettings(), true);
+    const site = Environment.publicSite || liveAddress(club, '').replace(/\/$/, '');
+    await this.writer.write(club, 'homeBlog22.html', blogSlides(news, site));
   }
 }

@@ -3,6 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { isCancelled } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -22,7 +23,7 @@ const HOUR = 3_600_000;
   selector: 'app-live-games',
   imports: [SiteFrameComponent, SiteWordPipe],
   template: `
-    <app-site-frame [header]="header">
+    <app-site-frame [header]="header" [look]="club().club">
       <section class="liveGames" id="content">
         <section class="block-news bg-white">
           <div class="container">
@@ -97,7 +98,13 @@ export class LiveGamesComponent extends SitePageComponent {
     const [first] = this.games();
     return first ? this.dates.toFormat(first.startDate, 'cccc, dd MMM, yyyy') : '';
   });
-  private readonly isOver = (game: EventFixture) => hasResult(game) || isAbandoned(game) || isCalledOff(game);
+  /** Where no league tells how it stands, people enter the score when it is over. */
+  private readonly isOver = (game: EventFixture) =>
+    isCancelled(game) ||
+    hasResult(game) ||
+    isAbandoned(game) ||
+    isCalledOff(game) ||
+    (!game.notes && hasScore(game));
   protected readonly blocks = computed(() =>
     blocksOf(this.games().filter((game) => !this.isOver(game))).map((block) =>
       block.map((game) => this.show(game)),
@@ -125,13 +132,9 @@ export class LiveGamesComponent extends SitePageComponent {
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
     const word = this.language.word.bind(this.language);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
-    const line =
-      text ||
-      (started(game)
-        ? word('Being played')
-        : time
-          ? word('Starts at {time}', { time })
-          : word('time to follow'));
+    const soon = time ? word('Starts at {time}', { time }) : word('time to follow');
+    const usual = this.isOver(game) ? word('Result') : started(game) ? word('Being played') : soon;
+    const line = isCancelled(game) ? word('Cancelled') : text || usual;
     return { id: game.eventFixtureId, home, away, homeScore: score('HOME'), awayScore: score('AWAY'), line };
   }
 }

@@ -125,7 +125,7 @@ export class WebTeamPageComponent extends SitePageComponent {
       this.contacts.set(
         await Promise.all(shown.map(async (one) => ({ ...one, entry: await this.keyed(one.entry) }))),
       );
-      this.recaptchKey = await this.recaptchaService.getKey(this.club());
+      this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
     }
     if (recentNews) this.recentNews.set((await this.webDataService.renderTeamNews(team)).slice(0, RECENT));
     await loaded(this.competitions.watchCompetitions, 'The competitions');

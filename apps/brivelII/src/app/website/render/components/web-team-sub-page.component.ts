@@ -119,7 +119,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
     if (this.subPage() !== 'squad') return;
     const squad = team.sitesData.squadData?.squadInfo ?? [];
     const members = await this.members.of(squad.map(({ userAccountId }) => userAccountId));
-    this.recaptchKey = await this.recaptchaService.getKey(this.club());
+    this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
     this.teamDataHTML.set(await this.sps.buildTeamDataHtml(squadRows(squad, members)));
   }
 
