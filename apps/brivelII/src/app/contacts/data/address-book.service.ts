@@ -1,7 +1,6 @@
 import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
@@ -40,7 +39,6 @@ export type ProfileResult =
 @Injectable({ providedIn: 'root' })
 export class AddressBookService extends AddressBook {
   private readonly alerts = inject(AlertsService);
-  private readonly language = inject(LanguageService);
   private readonly leaving = inject(LogOutService);
   private readonly actions = inject(UserActionService);
   private readonly feedback = inject(FeedbackService);
@@ -160,20 +158,18 @@ export class AddressBookService extends AddressBook {
   }
 
   /** With a choice, remembers it; without one, that chats were tidied up now, or with `reset` never. */
-  async saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
-    const { address, userAccountId, brivelSettings } = this.user.getCurrentUser();
-    if (!address) return false;
+  saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
     const change =
       optimise === undefined ? { lastOptimisedChats: reset ? 0 : Date.now() } : { optimiseChats: optimise };
-    const settings: BrivelSettings = { ...brivelSettings, ...change };
-    const saved = await this.updateProfileFields({
-      addressId: address.addressId,
-      addressBookId: address.addressBookId,
-      targetUserAccountId: userAccountId,
-      updateFields: { brivelSettings: settings },
+    return this.saveSettings(async (before) => {
+      const { address, userAccountId } = this.user.getCurrentUser();
+      if (!address) return false;
+      const brivelSettings: BrivelSettings = { ...before, ...change };
+      const { addressId, addressBookId } = address;
+      const update = { addressId, addressBookId, targetUserAccountId: userAccountId };
+      const saved = await this.updateProfileFields({ ...update, updateFields: { brivelSettings } });
+      return !!saved && brivelSettings;
     });
-    if (saved) this.showSettings(settings);
-    return !!saved;
   }
 
   /** Hides the member's chats with the signed-in person. False when that could not be saved. */
@@ -317,16 +313,23 @@ export class AddressBookService extends AddressBook {
     return this.saveFilter(() => contactsFilter);
   }
 
-  /** One after another: all settings are sent each time, so each change needs the one before. */
   private saveFilter(change: (filter: ContactsFilter) => ContactsFilter): Promise<boolean> {
+    return this.saveSettings(async (before) => {
+      const contactsFilter = change(before?.contactsFilter ?? defaultContactsFilter);
+      const brivelSettings = { ...before, contactsFilter };
+      const request = this.wss.request('updateBrivelSettings', { brivelSettings });
+      return !!(await told(this.toasts, request)) && brivelSettings;
+    });
+  }
+
+  /** One after another: all settings are sent each time, so each change needs the one before. */
+  private saveSettings(
+    save: (before: BrivelSettings | null | undefined) => Promise<BrivelSettings | false>,
+  ): Promise<boolean> {
     const saved = this.lastSettings.then(async () => {
-      const { brivelSettings } = this.user.getCurrentUser();
-      const contactsFilter = change(brivelSettings?.contactsFilter ?? defaultContactsFilter);
-      const settings = { ...brivelSettings, contactsFilter };
-      const request = this.wss.request('updateBrivelSettings', { brivelSettings: settings });
-      if (!(await told(this.toasts, request))) return false;
-      this.showSettings(settings);
-      return true;
+      const settings = await save(this.user.getCurrentUser().brivelSettings);
+      if (settings) this.showSettings(settings);
+      return !!settings;
     });
     this.lastSettings = saved.catch(() => undefined);
     return saved;

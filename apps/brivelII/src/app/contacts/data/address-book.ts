@@ -1,4 +1,5 @@
 import { inject } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
@@ -45,6 +46,7 @@ export abstract class AddressBook {
   protected readonly user = inject(UserAccountService);
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
+  protected readonly language = inject(LanguageService);
   protected readonly stored = inject(StoredContactsService);
   protected readonly everybody = inject(ClubMembersService);
   private readonly publishing = inject(EventPublishService);
@@ -384,7 +386,8 @@ export abstract class AddressBook {
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
       if (error instanceof RequestError && error.message.includes('no active address link')) {
-        await this.toasts.presentToast(`User not linked to this club, ${this.currentClub.title}`);
+        const text = this.language.text('contacts.notLinked', { club: this.currentClub.title });
+        await this.toasts.presentToast(text);
         void this.user.getFreshUserDetails();
       }
       return this.giveUp(error);

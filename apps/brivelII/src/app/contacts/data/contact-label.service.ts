@@ -32,7 +32,10 @@ const DEEPEST = 10;
 /** A waiting list is asked for again after this time. */
 const WAITING_LIST_HOLDS = 10_000;
 
-type Member = Pick<Contact | CurrentUser, 'userAccountId' | 'voucherAdministrator' | 'address'>;
+type Member = Pick<
+  Contact | CurrentUser,
+  'userAccountId' | 'voucherAdministrator' | 'address' | 'addressBookId'
+>;
 
 /** The club's labels, who manages them, and who waits for a place on them. */
 @Injectable({ providedIn: 'root' })
@@ -89,7 +92,9 @@ export class ContactLabelService extends ContactLabels {
     member: Member | undefined,
     eventType?: string,
   ): boolean {
-    const { voucherAdministrator } = member ?? {};
+    // Who has just changed the club may administer only the one before.
+    const isHere = member?.addressBookId === this.clubs.getCurrentClub().addressBookId;
+    const voucherAdministrator = isHere && member.voucherAdministrator;
     const labels = labelsById(this.known);
     return isLabelManager({ voucherAdministrator, addressLabels }, contactLabelIds, labels, eventType);
   }

@@ -187,8 +187,8 @@ export abstract class ContactLabels {
   private reportStructure(): void {
     void this.alerts
       .create({
-        header: 'Problem!',
-        message: 'There appears to be an error with the structure of the groups in your club',
+        header: 'contacts.structure.header',
+        message: 'contacts.structure.message',
         buttons: ['Ok'],
       })
       .then((alert) => alert.present());

@@ -10,7 +10,15 @@ import type { EventFixture } from '@common/wire/events';
 /** What the signed-in person may do with events, as screens ask it. */
 @Injectable({ providedIn: 'root' })
 export class EventRightsService {
-  readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly account = inject(UserAccountService);
+  private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  /** Who has just changed the club may administer only the one before. */
+  readonly currentUser = computed(() => {
+    const user = this.user();
+    const isHere = user.addressBookId === this.club().addressBookId;
+    return isHere || !user.voucherAdministrator ? user : { ...user, voucherAdministrator: false };
+  });
   /** Of every season, the deleted ones too. */
   readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
   /** Read it where members are looked up, to look again when the address book has changed. */

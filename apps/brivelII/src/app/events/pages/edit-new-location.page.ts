@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { countryIn } from '@app/shared/data/country-names';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -62,6 +63,7 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   private readonly backupLocation = signal<Position | undefined>(undefined);
   private loopUpOnce = false;
 
+  protected readonly countryName = computed(() => countryIn(this.language, this.venue().country ?? ''));
   protected readonly isNew = computed(() => this.location().addressId === -1);
   protected readonly isValid = computed(() => !!this.venue().venueName.trim() && !!this.venue().addressType);
   protected readonly hasPosition = computed(() => !!this.venue().latitude && !!this.venue().longitude);

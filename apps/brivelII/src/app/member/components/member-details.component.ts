@@ -4,13 +4,15 @@ import { clubMembershipOf, readGender } from '@common/members';
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { countryIn } from '@app/shared/data/country-names';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
-import { countryOf } from '@common/countries';
 import { Environment } from '@common/environment';
 import type { Contact } from '@common/wire/contacts';
-import type { ToggleCustomEvent } from '@ionic/angular';
+import type { CheckboxCustomEvent, ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { asksHockeyConsent, sharesWithCricketBoard } from '@app/contacts/data/governing-bodies';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -34,6 +36,8 @@ export class MemberDetailsComponent {
   private readonly profiles = inject(MemberProfileService);
   private readonly attributes = inject(UserAttributesService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
 
   /** The person wants to write to the member. */
   readonly mail = output();
@@ -86,7 +90,7 @@ export class MemberDetailsComponent {
   );
   protected readonly address = computed(() => {
     const { address1, address2, city, state, postCode, country = '' } = this.view.contact()?.address ?? {};
-    const name = country.length === 2 ? countryOf(country)?.name : country;
+    const name = countryIn(this.language, country);
     return [address1, address2, city, state, postCode, name].filter(Boolean).join(', ');
   });
 
@@ -104,11 +108,17 @@ export class MemberDetailsComponent {
   protected readonly editingNotes = signal(false);
   protected readonly notes = signal('');
 
-  protected readonly saveEh = new Task((contact: Contact) => this.profiles.updateDateEHConsent(contact));
-  protected readonly saveNgb = new Task((contact: Contact) => this.profiles.updateNGBReg(contact));
-  protected readonly saveECB = new Task(() =>
-    this.attributes.recordAttribute('ecbOptIn', String(!this.ecbOptIn())),
+  protected readonly saveEh = new Task((contact: Contact, box: CheckboxCustomEvent) =>
+    springsBack(box, this.profiles.updateDateEHConsent(contact)),
   );
+  protected readonly saveNgb = new Task((contact: Contact, box: CheckboxCustomEvent) =>
+    springsBack(box, this.profiles.updateNGBReg(contact)),
+  );
+  protected readonly saveECB = new Task(async (box: CheckboxCustomEvent) => {
+    const saving = this.attributes.recordAttribute('ecbOptIn', String(!this.ecbOptIn()));
+    await springsBack(box, saving);
+    if (!(await saving)) await this.toasts.presentToast('contactDetail.wentWrong');
+  });
   protected readonly saveNotes = new Task(async (contact: Contact) => {
     if (await this.profiles.saveNotes(contact, this.notes().trim())) this.editingNotes.set(false);
   });
@@ -129,4 +139,13 @@ export class MemberDetailsComponent {
     this.notes.set(address.notes ?? '');
     this.editingNotes.set(true);
   }
+}
+
+/** What could not be saved doesn't stay ticked. */
+async function springsBack({ target, detail }: CheckboxCustomEvent, saving: Promise<unknown>): Promise<void> {
+  const saved = await saving.catch((error) => {
+    target.checked = !detail.checked;
+    throw error;
+  });
+  if (!saved) target.checked = !detail.checked;
 }

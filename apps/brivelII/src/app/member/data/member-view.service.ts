@@ -75,7 +75,10 @@ export class MemberViewService {
 
   private readonly asked = computed(() => {
     const contact = this.contact();
-    return { user: this.currentUser(), members: contact ? [contact, ...this.dependants()] : [] };
+    const user = this.currentUser();
+    // Until its address book is there, the person's record may be that of another club.
+    const isHere = user.addressBookId === this.currentClub().addressBookId;
+    return { user, members: contact && isHere ? [contact, ...this.dependants()] : [] };
   });
   /** Looks after a team of the member, or of a child of theirs. */
   readonly isManager = toSignal(

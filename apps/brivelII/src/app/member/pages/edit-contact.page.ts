@@ -3,12 +3,14 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { countryIn } from '@app/shared/data/country-names';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { mailValidators } from '@app/shared/data/validators';
 import '@app/shared/icons';
@@ -50,6 +52,7 @@ export class EditContactComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly paneMessages = inject(PaneMessagesService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly portraits = inject(PortraitService);
   private readonly toasts = inject(ToastService);
@@ -100,7 +103,8 @@ export class EditContactComponent extends ModalScreen<void> {
     this.theForm.events.pipe(map(() => this.theForm.dirty && this.theForm.valid)),
     { initialValue: false },
   );
-  protected readonly country = signal('');
+  private readonly country = signal('');
+  protected readonly countryName = computed(() => countryIn(this.language, this.country()));
 
   protected readonly save = new Task(async (contact: Contact) => {
     if (!(await this.savePhone(contact))) return;
