@@ -138,6 +138,8 @@ export class ContactsPage {
     const labels = this.labels();
     if (!everybody || !labels) return undefined;
     const group = this.group();
+    // A team of last season, or none at all.
+    if (!group && this.groupId() && !this.adminsOnly()) return [];
     const listed = group
       ? everybody.filter(({ addressLabels }) =>
           addressLabels.some((place) => isLive(place) && place.contactLabelId === group.contactLabelId),

@@ -1,7 +1,9 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DeviceContactsService } from '@app/platform/data/device-contacts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { ToastService } from '@app/platform/data/toast.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -28,8 +30,10 @@ import { JoinLinkService } from '../data/join-link.service';
   styleUrl: './invite-phone-contacts.page.css',
 })
 export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
+  private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly device = inject(DeviceContactsService);
+  private readonly language = inject(LanguageService);
   private readonly links = inject(JoinLinkService);
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
@@ -86,6 +90,17 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     // Who could not be invited stays on the list, for another try.
     if (!this.chosen().length) await this.close(this.added);
   });
+
+  /** A list that took a while to write isn't lost by a slip of the thumb. */
+  protected override async mayLeave(): Promise<boolean> {
+    const count = this.chosen().length;
+    const text = (key: string) => this.language.text(`addMember.leave.${key}`, { count });
+    return !count || this.alerts.confirm(text('header'), text('message'), text('yes'));
+  }
+
+  protected async turnBack(): Promise<void> {
+    if (await this.mayLeave()) await this.close(this.added);
+  }
 
   /** More of the device's contacts. */
   protected async addContact(): Promise<void> {

@@ -40,9 +40,10 @@ export class BrivelMailService {
   async getBrivelEmailEvents(
     targetUserAccountId?: number,
     targetUserAccountIds?: number[],
-  ): Promise<TimelineItem[]> {
+  ): Promise<TimelineItem[] | false> {
     const asked = { targetUserAccountId, targetUserAccountIds };
-    return (await this.quietly('getBrivelEmailEvents', asked))?.brivelEmailEvents ?? [];
+    const answer = await this.quietly('getBrivelEmailEvents', asked);
+    return !!answer && (answer.brivelEmailEvents ?? []);
   }
 
   async getBrivelMailEvents(asked: Request<'getBrivelMailEvents'>): Promise<EmailEventStat[] | undefined> {

@@ -2,6 +2,7 @@ import { Component, computed, inject, input, resource } from '@angular/core';
 import { startOfToday } from '@app/events/data/club-day';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isSelected } from '@common/events';
@@ -14,7 +15,7 @@ import { availabilityByTeam, availabilityWindow } from '../data/member-page';
 /** How a member answered to the events of these weeks, and for which they were picked. */
 @Component({
   selector: 'app-member-availability',
-  imports: [ionic, DateTimePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, NotLoadedComponent, TranslatePipe],
   templateUrl: './member-availability.component.html',
   styleUrl: './member-availability.component.css',
 })
@@ -31,11 +32,11 @@ export class MemberAvailabilityComponent {
     params: this.id,
     loader: async ({ params: id }) => {
       const { from, to } = availabilityWindow(this.dates.getLocal());
-      return (await this.book.getContactsAttendance(id, from, to)) || [];
+      return this.book.getContactsAttendance(id, from, to);
     },
   });
   protected readonly kinds = computed(() => {
-    const events = this.events.hasValue() ? this.events.value() : [];
+    const events = (this.events.hasValue() && this.events.value()) || [];
     const { fixturesByTeam, trainingByTeam } = availabilityByTeam(
       events,
       this.contact(),

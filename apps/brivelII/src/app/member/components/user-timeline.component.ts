@@ -4,6 +4,7 @@ import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -19,7 +20,7 @@ const MANY = 30;
 /** What happened to a member in the club: teams, family, and the e-mails that they got. */
 @Component({
   selector: 'app-user-timeline',
-  imports: [ionic, DateTimePipe, DependantInEventComponent, SafePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, DependantInEventComponent, NotLoadedComponent, SafePipe, TranslatePipe],
   templateUrl: './user-timeline.component.html',
   styleUrl: './user-timeline.component.css',
 })
@@ -35,7 +36,7 @@ export class UserTimelineComponent {
     params: this.id,
     loader: ({ params: id }) => this.mails.getBrivelEmailEvents(id),
   });
-  private readonly items = computed(() => (this.timeline.hasValue() ? this.timeline.value() : []));
+  private readonly items = computed(() => (this.timeline.hasValue() && this.timeline.value()) || []);
   protected readonly hasFilters = computed(() => this.items().length > MANY);
   protected readonly kinds: TimelineKind[] = ['info', 'email'];
   protected readonly timelineFilters = signal<ReadonlySet<TimelineKind>>(new Set());
