@@ -11,13 +11,14 @@ import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import type { Competition } from '@common/wire/events';
 import type { Reply, Request } from '@common/wire/wire';
-import { filter, firstValueFrom, map, type Observable } from 'rxjs';
+import { filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
 import { leagueTable } from '../events.screens';
 import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
 
 const FRESH = 86_400_000;
 /** Calls in a row share one request. */
 const PAUSE = 3000;
+const PATIENCE = 5000;
 
 /** The leagues and cups in which the club plays. */
 @Injectable({ providedIn: 'root' })
@@ -57,8 +58,10 @@ export class CompetitionsService {
     return (await this.getAllComps()).filter(({ title }) => title.includes(text));
   }
 
+  /** When they can't be had, what needs them does without. */
   getAllComps(): Promise<Competition[]> {
-    return firstKnown(this.watchCompetitions);
+    const known = firstKnown(this.watchCompetitions);
+    return firstValueFrom(race(known, timer(PATIENCE).pipe(map(() => this.live))));
   }
 
   async allCompetitionsAsMap(): Promise<Map<number, Competition>> {
