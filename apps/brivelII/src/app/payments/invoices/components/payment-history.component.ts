@@ -25,6 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
+import { isPaid } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -109,10 +110,13 @@ export class AutoPayStatementsComponent {
   protected readonly clubSeasons = signal<ClubSeason[]>([]);
   protected readonly pendingInvoices = signal<Invoice[]>([]);
   private readonly allInvoices = signal<Invoice[]>([]);
-  /** Those of a statement stand within that. */
+  /** Those of a statement stand within that, unless one is to be chosen. */
   protected readonly invoices = computed(() =>
     this.allInvoices().filter(
-      (invoice) => !invoice.autoPayStatementId && !(this.hideCreditNotes() && this.isCredit(invoice)),
+      (invoice) =>
+        (this.selectable() || !invoice.autoPayStatementId) &&
+        !(this.hideCreditNotes() && this.isCredit(invoice)) &&
+        (!this.selectable() || this.hasMoney(invoice)),
     ),
   );
   protected readonly autoPayHistory = signal<MembersStatement[]>([]);
@@ -160,6 +164,11 @@ export class AutoPayStatementsComponent {
     if (!isLatest()) return;
     this.loading.set(false);
     this.hasFailedLoading.set(!isLoaded);
+  }
+
+  /** What the member paid themselves, and the club still has. */
+  private hasMoney(invoice: Invoice): boolean {
+    return isPaid(invoice) && invoice.paymentType !== 'CREDIT' && invoice.userAccountId === this.target();
   }
 
   protected isCredit(invoice: Invoice): boolean {

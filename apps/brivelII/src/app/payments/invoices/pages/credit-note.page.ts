@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -11,15 +11,13 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { firstKnown } from '@common/first-known';
-import { isPaid } from '@common/invoices';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubInvoicesService } from '../data/club-invoices.service';
-import { ContactInvoiceComponent } from '../components/contact-invoice.component';
+import { AutoPayStatementsComponent } from '../components/payment-history.component';
 import type { Credit } from '../invoices.screens';
 
 /** Who reads the books later wants to know why. */
@@ -30,7 +28,7 @@ const SHORTEST_NOTE = 4;
   selector: 'app-credit-note',
   imports: [
     ionic,
-    ContactInvoiceComponent,
+    AutoPayStatementsComponent,
     EventCardComponent,
     NumberInputComponent,
     TranslatePipe,
@@ -51,7 +49,6 @@ const SHORTEST_NOTE = 4;
 })
 export class CreditNoteModalComponent extends ModalScreen<Credit> {
   private readonly book = inject(AddressBookService);
-  private readonly invoices = inject(ClubInvoicesService);
   private readonly modals = inject(ModalService);
 
   /** Without one the credit waits for the member's next monthly payment. */
@@ -76,21 +73,6 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
   protected readonly amount = signal(0);
   protected readonly notes = signal('');
 
-  private readonly history = resource({
-    params: () => (this.section() === 'fromPrevious' ? this.invoice()?.userAccountId : undefined),
-    loader: ({ params }) => this.invoices.getPaymentsHistory(params, []),
-  });
-  /** The member's own, without what was a credit already. */
-  protected readonly paid = computed(() => {
-    const answer = this.history.hasValue() && this.history.value();
-    if (!answer) return this.history.isLoading() ? undefined : [];
-    return answer.stripeInvoices.filter(
-      (invoice) =>
-        isPaid(invoice) &&
-        invoice.paymentType !== 'CREDIT' &&
-        invoice.userAccountId === this.invoice()?.userAccountId,
-    );
-  });
   protected readonly isComplete = computed(() => {
     const isExplained = this.notes().trim().length >= SHORTEST_NOTE;
     return (

@@ -125,7 +125,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     const { isManager } = this.rights();
     const refused = refusalOf(entry, wish, kinds, { isManager, isAdministrator: this.isAdministrator() });
     if (refused) {
-      const name = this.language.text(`quickLinks.${entry.kind}.name`);
+      const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
       // What is there now can be charged for.
       if ((await this.links.noAccess(refused, name)) && wish === 'charge') await this.charge(entry);
       return;
