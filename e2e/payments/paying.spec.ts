@@ -36,6 +36,13 @@ function ask(world: World, title: string, people: string[]): Invoice[] {
   });
 }
 
+/** Noor pays with one that has no funds. */
+function addEmptyCard(world: World) {
+  const card = { number: '4000000000009995', expMonth: 3, expYear: 2040, cvc: '123' };
+  const noor = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
+  ownWallet(noor, true).add(providerOf(world).save(card));
+}
+
 /** The club takes direct debits, too. */
 async function payByCard(where: Locator | Page) {
   await where.getByRole('button', { name: 'Pay now' }).click();
@@ -73,14 +80,7 @@ test('a card that is refused leaves the payment due, and another card pays it', 
   const { world } = server;
   clear(world);
   ask(world, 'Match fee', ['Noor Haddad']);
-  const empty = providerOf(world).save({
-    number: '4000000000009995',
-    expMonth: 3,
-    expYear: 2040,
-    cvc: '123',
-  });
-  const noor = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
-  ownWallet(noor, true).add(empty);
+  addEmptyCard(world);
 
   await page.goto('/app/payments');
   await payByCard(page);
@@ -98,6 +98,31 @@ test('a card that is refused leaves the payment due, and another card pays it', 
 
   await payByCard(page);
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
+});
+
+test('who gives up at the checkout can take off what they added there', async ({ page, server }) => {
+  const { world } = server;
+  clear(world);
+  ask(world, 'Adult membership', ['Noor Haddad']);
+  addEmptyCard(world);
+  await page.goto('/app/payments');
+  await page.getByRole('button', { name: 'Pay now' }).click();
+  const checkout = page.locator('app-confirm-payments');
+  await checkout.getByRole('checkbox', { name: 'No Thanks' }).click();
+  await checkout.getByText('Club hoodie').click();
+  await page.getByRole('button', { name: 'Add to basket', exact: true }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Add' }).click();
+  await checkout.getByRole('button', { name: 'Pay', exact: true }).click();
+  await page.getByRole('button', { name: 'Card', exact: true }).click();
+  await agree(page);
+  await expect(page.getByText('Your card has no funds.').first()).toBeVisible();
+
+  const hoodie = page.locator('app-contact-invoice').filter({ hasText: 'Club hoodie' });
+  await hoodie.getByRole('button', { name: 'More about Club hoodie' }).click();
+  await page.locator('ion-action-sheet').getByRole('button', { name: 'Delete' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
+  await expect(hoodie).toHaveCount(0);
+  await expect(page.locator('app-contact-invoice').filter({ hasText: 'Adult membership' })).toBeVisible();
 });
 
 test('a payment whose answer gets lost is never made twice', async ({ page, server, announced }) => {

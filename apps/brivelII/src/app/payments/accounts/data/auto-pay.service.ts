@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector, signal } from '@angular/core';
+import { DestroyRef, inject, Injectable, Injector, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -37,6 +37,7 @@ export class AutoPayService extends AutoPayStatements {
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
   private readonly injector = inject(Injector);
+  private readonly life = inject(DestroyRef);
   private readonly session = inject(UserAccountService);
   private readonly userAttributes = inject(UserAttributesService);
 
@@ -156,6 +157,7 @@ export class AutoPayService extends AutoPayStatements {
     const club = this.clubs.getCurrentClub();
     // It can pay, and what pays asks here which payments are due.
     const { AutoPayPaymentService } = await import('./auto-pay-payment.service');
+    if (this.life.destroyed) return;
     await this.injector.get(AutoPayPaymentService).check(club, this.accountOf(club));
   }
 

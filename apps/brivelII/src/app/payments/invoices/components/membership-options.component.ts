@@ -10,12 +10,14 @@ import { isOnSale } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubMedia } from '@common/wire/media';
 import type { Product, ProductGroup } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
+import { productPicture } from '../../products/data/product-picture';
 import { ProductGroupService } from '../../products/data/product-group.service';
 import { MembershipsNeededService, type PersonNeedingMembership } from '../data/memberships-needed.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
@@ -34,6 +36,12 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
     }
     :host {
       gap: var(--space-5);
+    }
+    img {
+      inline-size: 44px;
+      block-size: 44px;
+      border-radius: var(--radius-control);
+      object-fit: cover;
     }
     ion-label {
       white-space: normal;
@@ -58,6 +66,7 @@ export class MembershipOptionsComponent {
   readonly hasPaidMembershipInvoices = output<boolean>();
 
   protected readonly peopleNeedingMembership = signal<PersonNeedingMembership[]>([]);
+  private readonly groupsOfSeason = signal<ProductGroup[]>([]);
   protected readonly passesToPromote = signal<Product[]>([]);
   protected readonly productGroupPassesToPromote = signal<ProductGroup[]>([]);
   private readonly passes = computed(() => [
@@ -121,6 +130,18 @@ export class MembershipOptionsComponent {
     await this.nav.navigateForward(`${this.start()}payments/pass/${stripeProductId}`);
   }
 
+  /** Where all that they can choose from belongs together. */
+  protected groupOf({ productsRequired = [] }: PersonNeedingMembership): ProductGroup | undefined {
+    const folded = removeMatchingProducts(this.groupsOfSeason(), productsRequired, { trim: true });
+    return folded.matchedGroups.length === 1 && !folded.newProductList.length
+      ? folded.matchedGroups[0]
+      : undefined;
+  }
+
+  protected picture(media: ClubMedia | null | undefined): string | undefined {
+    return media && media.totalStorageSize > 0 ? productPicture([media]) : undefined;
+  }
+
   /** Only worth saying where it isn't plain. */
   protected showsName({ id }: PersonNeedingMembership): boolean {
     return this.peopleNeedingMembership().length > 1 || id !== this.currentUser().userAccountId;
@@ -147,10 +168,11 @@ export class MembershipOptionsComponent {
       this.groups.getClubProductGroups(season.clubSeasonId),
     ]);
     if (look !== this.looks) return;
+    this.groupsOfSeason.set((answer && answer.productGroups) || []);
     const passes = products.filter(
       (product) => product.stripeProductTypeId === ProductType.Pass && isOnSale(product),
     );
-    const folded = removeMatchingProducts((answer && answer.productGroups) || [], passes, {
+    const folded = removeMatchingProducts(this.groupsOfSeason(), passes, {
       trim: true,
       onlyPasses: true,
     });

@@ -34,7 +34,7 @@ export class BuyProductService {
     const club = this.clubs.getCurrentClub();
     const [invoices] = await Promise.all([
       this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
-      this.settlement.gotAutoPay(club),
+      this.settlement.gotAutoPay(club, [{ userAccountId }]),
     ]);
     const own = (invoices || []).filter(
       ({ refundedTimestamp, stripeInvoiceItems }) =>

@@ -327,7 +327,7 @@ export class ClubInvoicesService {
 
   private async updatePaymentsDueCount(paymentsDue: Invoice[]): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    const takesPart = await this.settlement.gotAutoPay(club);
+    const takesPart = await this.settlement.gotAutoPay(club, paymentsDue);
     if (this.clubs.getCurrentClub().club !== club.club) return;
     const late = paymentsDue.filter(
       (invoice) =>

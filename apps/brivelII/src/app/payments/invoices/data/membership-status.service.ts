@@ -48,7 +48,7 @@ export class MembershipStatusService {
       this.cps.getProducts(clubSeasonId, false, true),
       this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
-      this.settlement.gotAutoPay(club),
+      this.settlement.gotAutoPay(club, contacts),
     ]);
     if (!all || !invoices || !required) return contacts;
 

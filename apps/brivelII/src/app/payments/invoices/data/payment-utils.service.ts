@@ -85,9 +85,9 @@ export class PaymentUtilsService {
     const [invoices, seasons] = await Promise.all([
       this.invoices.getPaymentsDue(target, force),
       this.cps.getAllClubSeasons({ remembered: true }),
-      this.settlement.gotAutoPay(club),
     ]);
     if (!invoices) return false;
+    await this.settlement.gotAutoPay(club, invoices);
     const marked = this.sortDependents(await this.sortGuests(invoices), target);
     const rules = {
       isSettled: (invoice: Invoice) => this.settlement.isSettledOnline(invoice, club),
@@ -233,7 +233,7 @@ export class PaymentUtilsService {
   /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */
   private async heldInvoices(userAccountId: number, stripeProductIds: number[]): Promise<Invoice[]> {
     const club = this.clubs.getCurrentClub();
-    await this.settlement.gotAutoPay(club);
+    await this.settlement.gotAutoPay(club, [{ userAccountId }]);
     const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, [userAccountId]);
     const invoices = (answer && answer.userInvoiceMap[userAccountId]) || [];
     return invoices.filter((invoice) => {

@@ -20,9 +20,13 @@ export class SettlementService {
   private readonly deferred = inject(DeferredService);
   private readonly attributes = inject(UserAttributesService);
 
-  /** Learns whether the club collects monthly, and answers whether the signed-in person takes part. */
-  gotAutoPay(club: ClubRecord): Promise<boolean> {
-    return firstValueFrom(race(from(this.takesPart(club)), timer(PATIENCE).pipe(map(() => false))));
+  /**
+   * Learns whether the club collects monthly, and answers whether the signed-in person takes part. What is taken of whom
+   * depends on their record: of those whose `invoices` these are, or without any of everybody.
+   */
+  gotAutoPay(club: ClubRecord, invoices?: readonly Pick<Invoice, 'userAccountId'>[]): Promise<boolean> {
+    const members = invoices?.map(({ userAccountId }) => userAccountId);
+    return firstValueFrom(race(from(this.takesPart(club, members)), timer(PATIENCE).pipe(map(() => false))));
   }
 
   /** The monthly payment takes it. */
@@ -39,13 +43,29 @@ export class SettlementService {
     return isCollected(invoice) || this.isDeferred(invoice, club);
   }
 
-  private async takesPart(club: ClubRecord): Promise<boolean> {
+  private async takesPart(club: ClubRecord, members?: readonly number[]): Promise<boolean> {
     if (!(await this.autoPay.checkClubAutoPay(club))) return false;
-    // Before the members are there, nobody seems to have agreed to anything.
-    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    // Before they are there, nobody seems to have agreed to anything.
+    if (members) await this.know(members);
+    else await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const rows = (await firstKnown(this.attributes.hasAttribute('AUTO_PAY'))) || [];
     return rows.some(
       ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,
     );
+  }
+
+  /** On a new device the other members come seconds later. */
+  private async know(members: readonly number[]): Promise<void> {
+    await this.find(members);
+    // Who pays for them, too.
+    await this.find(members.flatMap((id) => this.book.getContactSync(id, true)?.address?.autoPayerId || []));
+  }
+
+  private async find(members: readonly number[]): Promise<void> {
+    const isMissing = (id: number) => id > 0 && !this.book.getContactSync(id, true);
+    const missing = [...new Set(members)].filter(isMissing);
+    if (!missing.length) return;
+    await this.book.getMissingContactList(missing);
+    await firstValueFrom(this.book.viewAddressBook.pipe(filter(() => !missing.some(isMissing))));
   }
 }

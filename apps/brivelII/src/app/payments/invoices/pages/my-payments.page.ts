@@ -26,10 +26,11 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
+import { firstKnown } from '@common/first-known';
 import { relativeIds } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from } from 'rxjs';
+import { from, map } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { confirmPayments, paymentMethods } from '../../checkout/checkout.screens';
@@ -141,6 +142,8 @@ export class MyPaymentsPage {
 
   private readonly result = toSignal(this.payments.getPaymentSuccess());
   private readonly isShown = signal(false);
+  /** A link may name another club than the last one, of which nothing is shown then. */
+  protected readonly isInClub = signal(!this.wantedClub());
 
   /** What the club sells besides. */
   protected readonly cards = toSignal(from(productCards()));
@@ -169,8 +172,11 @@ export class MyPaymentsPage {
     this.isShown.set(true);
   }
 
-  ionViewDidEnter(): void {
-    void this.changeClub();
+  async ionViewDidEnter(): Promise<void> {
+    await this.changeClub();
+    this.isInClub.set(true);
+    // The club may have asked for something while the person was elsewhere.
+    void this.due()?.getPayments();
   }
 
   ionViewWillLeave(): void {
@@ -220,6 +226,10 @@ export class MyPaymentsPage {
     await this.due()?.getPayments(true);
   }
 
+  protected async openHelp(): Promise<void> {
+    await this.nav.navigateForward('/app/contacts/contactAdmins');
+  }
+
   protected addPayment(): Promise<void> {
     return this.autoPayPayment.alertActions();
   }
@@ -265,11 +275,21 @@ export class MyPaymentsPage {
     if (hasAutoPay) await this.autoPay.checkUserPayment();
   }
 
+  private wantedClub(): unknown {
+    const { params, queryParams } = this.route.snapshot;
+    return { ...queryParams, ...params }['clubCode'];
+  }
+
   /** A link may lead to what is owed in another club. */
   private async changeClub(): Promise<void> {
-    const { params, queryParams } = this.route.snapshot;
-    const code: unknown = { ...queryParams, ...params }['clubCode'];
-    if (!code || code === this.club()) return;
+    const code = this.wantedClub();
+    if (!code) return;
+    // Opened by its link, the app may still be finding out which clubs there are.
+    await Promise.race([
+      firstKnown(this.clubs.currentClub.pipe(map(({ club }) => club || undefined))),
+      new Promise((tooLate) => setTimeout(tooLate, 10_000)),
+    ]);
+    if (code === this.club()) return;
     const club = this.clubs.getClubs().find((known) => known.club === code);
     if (club) this.clubs.changeClub(club.addressBookId);
   }

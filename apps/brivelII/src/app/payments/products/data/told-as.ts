@@ -11,7 +11,8 @@ export async function toldAs<T>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    if (error.reason !== 'signedOut') void toasts.presentToast(words(error.message));
+    // What was asked in a club that was left is done there all the same.
+    if (!['signedOut', 'club'].includes(error.reason)) void toasts.presentToast(words(error.message));
     return false;
   }
 }
