@@ -9,7 +9,7 @@ import { insist, type Paths, Session } from '../handlers';
 import { areaState, type World } from '../world';
 import { managesMedia } from './media';
 import { storageOf } from './storage';
-import { mayEditSite } from '../website/rights';
+import { mayBringFiles, mayEditSite } from '../website/rights';
 
 /** Who made the masks of pictures, by their path. */
 const makersOf = areaState(() => new Map<string, number>());
@@ -86,7 +86,10 @@ export const picturePaths = (world: World): Paths => {
       const club = world
         .clubsOf(userId)
         .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
-      insist(club && mayEditSite(world, club.club, userId), 'Only administrators and webmasters can do this');
+      insist(
+        club && mayBringFiles(world, club.club, userId),
+        'Only administrators and webmasters can do this',
+      );
       const stored: Record<string, string> = {};
       for (const [named, picture] of [
         ['mainName', 'imageDataString'],

@@ -5,7 +5,7 @@ import { pdf } from '../demo/pdf';
 import { type Handlers, insist, type Paths } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
-import { mayEditSite } from './rights';
+import { mayBringFiles, mayEditSite } from './rights';
 
 /** What a page may offer; whatever else is sent is stored as bytes that no browser opens. */
 const types: Record<string, [SiteDocument['type'], string]> = {
@@ -61,9 +61,7 @@ export const documentPaths = (world: World): Paths => ({
     const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
     const member = club && world.membership(club.club, userId);
     insist(club && member && !member.waiting, 'You are not in this club');
-    // The reports of teams have documents, too.
-    const isWriter = mayEditSite(world, club.club, userId) || member.roles.some(({ isManager }) => isManager);
-    insist(isWriter, 'Only webmasters can change the website');
+    insist(mayBringFiles(world, club.club, userId), 'Only webmasters can change the website');
     insist(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This is no document');
     const name = String(parts.get('customFileName') || 'document');
     const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());

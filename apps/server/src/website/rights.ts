@@ -1,5 +1,7 @@
 import { editsWebsite } from '@common/rights';
 import { directoryOf } from '../contacts/state';
+import { EventView } from '../events/view';
+import { Session } from '../handlers';
 import type { Pass, World } from '../world';
 import { sitesOf } from './demo';
 
@@ -9,6 +11,20 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
   if (!member || member.waiting) return false;
   const address = directoryOf(world).addresses.get(member.addressId);
   return editsWebsite({ voucherAdministrator: member.administrator, address });
+}
+
+/** Whether a member may bring pictures and documents: who writes about a match needs them, too. */
+export function mayBringFiles(world: World, club: string, userId: number): boolean {
+  const member = world.membership(club, userId);
+  if (!member || member.waiting) return false;
+  if (mayEditSite(world, club, userId) || member.roles.some(({ isManager }) => isManager)) return true;
+  const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
+  const view = new EventView(new Session(world, userId, club));
+  return [...(site?.pages.values() ?? [])].some(({ url }) => {
+    const [, id] = /^events\/reports\/(\d+)$/.exec(url) ?? [];
+    const event = view.calendar.events.get(Number(id));
+    return !!event && view.reports(event);
+  });
 }
 
 /** What shows events, teams and news. Anybody who saves an event or a report has it built anew. */

@@ -62,6 +62,15 @@ it('lets only those write a file of the website who may, by what they prove and 
   expect(await write('menu.json', hashOf(gwen))).toBe('saved');
 });
 
+it('takes pictures from who writes about their team, and from no other member', async () => {
+  const { world, hashOf, post } = await setUp();
+  const folder = String(world.clubs.get('saltmarsh')?.dravoVoucherId);
+  const form = { directoryFromId: folder, mainName: 'goal', fileExtension: '.png', imageDataString: 'iVBORw==' };
+  const bring = (name: string) => post('/brivel/Websites/Upload.do', new URLSearchParams(form), hashOf(name));
+  expect(await bring('Oluwaseun Adébáyò-Fairweather')).toContain('goal');
+  expect(await bring('Noor Haddad')).toBe('error');
+});
+
 it('takes a site from nobody without a pass for it', async () => {
   const { world, hashOf, post, write } = await setUp();
   const pass = (name: string, club: string, until = Date.now() + 1000) => {

@@ -69,7 +69,9 @@ import { SiteHeadComponent } from '../components/site-head.component';
               </ion-item>
             } @empty {
               <ion-item>
-                <ion-label class="soft">{{ 'website.teamsPage.noTeams' | translate }}</ion-label>
+                <ion-label
+                  ><p>{{ 'website.teamsPage.noTeams' | translate }}</p></ion-label
+                >
               </ion-item>
             }
             @if (segment() === 'live') {
