@@ -114,10 +114,8 @@ export const pageTags: Modal<{ listAllTags: PageTag[] }, PageTag[]> = () =>
 /** Fill blocks of a page: buttons, documents, members. */
 export const linksBlock: Modal<{ linkBlock: BlockLink[] }, BlockLink[]> = () =>
   import('./pages/links-block.page').then((m) => m.LinkBlockEditorComponent);
-export const documentsBlock: Modal<
-  { documentsBlock: SiteDocument[]; readOnly: boolean },
-  SiteDocument[]
-> = () => import('./pages/documents-block.page').then((m) => m.DocumentUploadsComponent);
+export const documentsBlock: Modal<{ documentsBlock: SiteDocument[] }, SiteDocument[]> = () =>
+  import('./pages/documents-block.page').then((m) => m.DocumentUploadsComponent);
 export const contactsBlock: Modal<{ contactList: BlockContact[] }, BlockContact[]> = () =>
   import('./pages/contacts-block.page').then((m) => m.SiteContactsEditorComponent);
 

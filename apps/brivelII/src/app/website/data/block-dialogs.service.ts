@@ -1,5 +1,4 @@
 import { inject, Injectable } from '@angular/core';
-import { ClubService } from '@app/session/data/club.service';
 import { type Look, ModalService } from '@app/shared/modal.service';
 import type {
   BlockContact,
@@ -11,7 +10,6 @@ import type {
 } from '@common/wire/website';
 import { contactsBlock, documentsBlock, faqChatbot, linksBlock, siteImageLibrary } from '../website.screens';
 import type { BlockType } from './blocks';
-import { SiteWriter } from './site-writer';
 import { newTable } from './table-block';
 
 const look = (id: string): Look => ({ id, cssClass: 'modal-fullscreen-center' });
@@ -19,9 +17,7 @@ const look = (id: string): Look => ({ id, cssClass: 'modal-fullscreen-center' })
 /** Fills the blocks of a page that aren't written in their place. */
 @Injectable({ providedIn: 'root' })
 export class BlockDialogsService {
-  private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
-  private readonly writer = inject(SiteWriter);
 
   /** What the person made of the block's data; nothing when they turned back. */
   async fill(type: BlockType, data: unknown, tags: string[]): Promise<unknown> {
@@ -35,11 +31,7 @@ export class BlockDialogsService {
         return this.modals.open(contactsBlock, { contactList }, look('edit-contacts'));
       }
       case 'DOCUMENTS': {
-        const inputs = {
-          documentsBlock: (data ?? []) as SiteDocument[],
-          // Who writes a report brings documents, and leaves those of others.
-          readOnly: !this.writer.mayEdit(this.clubs.getCurrentClub()),
-        };
+        const inputs = { documentsBlock: (data ?? []) as SiteDocument[] };
         return this.modals.open(documentsBlock, inputs, look('document-uploads'));
       }
       case 'FAQs': {

@@ -2,6 +2,7 @@ import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
@@ -12,6 +13,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DragGripComponent } from '../components/drag-grip.component';
 import { FormScreen } from '../components/form-screen';
 import { moved } from '../data/moved';
+import { SiteWriter } from '../data/site-writer';
 import { WebDocsService } from '../data/web-docs.service';
 
 const icons: Record<string, string> = {
@@ -38,8 +40,8 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   private readonly documents = inject(WebDocsService);
 
   readonly documentsBlock = input.required<SiteDocument[]>();
-  /** Nothing of the club's documents can be deleted. */
-  readonly readOnly = input(false);
+  /** Who writes a report brings documents, and leaves those of others. */
+  readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
 
   /** True while the block's own documents are shown, else all of the club's. */
   protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);

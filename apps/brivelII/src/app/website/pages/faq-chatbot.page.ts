@@ -1,12 +1,13 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ToastService } from '@app/platform/data/toast.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import { intentId, readRichResponse } from '../data/bot-intents';
 import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 
@@ -33,102 +34,108 @@ const desktopActions = [
 /** Changes how the assistant answers a question, or teaches it another. Closes once that is saved. */
 @Component({
   selector: 'app-faq-chatbot',
-  imports: [ionic, BotMessageComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, BotMessageComponent, KnownComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header
       [otherTitle]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate"
       [swipeClose]="false"
+      [unsavedChanges]="hasChanges()"
+      (checkForClose)="leave()"
     />
-    <ion-content>
-      <ion-input
-        labelPlacement="stacked"
-        [label]="'chatBot.name' | translate"
-        [value]="displayName()"
-        (ionInput)="displayName.set($event.detail.value ?? '')"
-      />
-      <section>
-        <h2>{{ 'chatBot.phrases' | translate }}</h2>
-        <ion-list>
-          @for (phrase of phrases(); track $index) {
-            <ion-item>
-              <ion-textarea
-                rows="1"
-                autoGrow
-                [attr.aria-label]="'chatBot.phrase' | translate"
-                [value]="phrase"
-                (ionInput)="changePhrase($index, $event.detail.value ?? '')"
-              />
-              <ion-button
-                slot="end"
-                fill="clear"
-                [attr.aria-label]="'chatBot.removePhrase' | translate: { phrase }"
-                (click)="removePhrase($index)"
-              >
-                <ion-icon slot="icon-only" name="close-outline" />
-              </ion-button>
-            </ion-item>
-          }
-          <ion-item lines="none">
-            <ion-input
-              [attr.aria-label]="'chatBot.newPhrase' | translate"
-              [placeholder]="'chatBot.newPhrase' | translate"
-              [value]="newPhrase()"
-              (ionInput)="newPhrase.set($event.detail.value ?? '')"
-              (keydown.enter)="addPhrase()"
-            />
-            @if (newPhrase().trim()) {
-              <ion-button
-                slot="end"
-                fill="clear"
-                [attr.aria-label]="'chatBot.add' | translate"
-                (click)="addPhrase()"
-              >
-                <ion-icon slot="icon-only" name="add" />
-              </ion-button>
+    <ion-content (ionInput)="hasChanges.set(true)">
+      @if (stored.isLoading() || stored.error()) {
+        <app-known [of]="stored" (again)="stored.reload()" />
+      } @else {
+        <ion-input
+          labelPlacement="stacked"
+          [label]="'chatBot.name' | translate"
+          [value]="displayName()"
+          (ionInput)="displayName.set($event.detail.value ?? '')"
+        />
+        <section>
+          <h2>{{ 'chatBot.phrases' | translate }}</h2>
+          <ion-list>
+            @for (phrase of phrases(); track $index) {
+              <ion-item>
+                <ion-textarea
+                  rows="1"
+                  autoGrow
+                  [attr.aria-label]="'chatBot.phrase' | translate"
+                  [value]="phrase"
+                  (ionInput)="changePhrase($index, $event.detail.value ?? '')"
+                />
+                <ion-button
+                  slot="end"
+                  fill="clear"
+                  [attr.aria-label]="'chatBot.removePhrase' | translate: { phrase }"
+                  (click)="removePhrase($index)"
+                >
+                  <ion-icon slot="icon-only" name="close-outline" />
+                </ion-button>
+              </ion-item>
             }
-          </ion-item>
-        </ion-list>
-      </section>
-      <ion-input
-        labelPlacement="stacked"
-        [label]="'chatBot.answer' | translate"
-        [value]="messageText()"
-        (ionInput)="messageText.set($event.detail.value ?? '')"
-      />
-      <ion-textarea
-        class="json"
-        labelPlacement="stacked"
-        rows="6"
-        autoGrow
-        [label]="'chatBot.rich' | translate"
-        [value]="payload()"
-        [class.ion-invalid]="!isSound()"
-        [class.ion-touched]="!isSound()"
-        [errorText]="'chatBot.unsound' | translate"
-        (ionInput)="payload.set($event.detail.value ?? '')"
-        (ionBlur)="formatJSON()"
-      />
-      <section>
-        <h2>{{ 'chatBot.preview' | translate }}</h2>
-        <div class="card">
-          <p>{{ messageText() }}</p>
-          @if (jsonObject(); as answer) {
-            <app-bot-message [jsonObject]="answer" />
+            <ion-item lines="none">
+              <ion-input
+                [attr.aria-label]="'chatBot.newPhrase' | translate"
+                [placeholder]="'chatBot.newPhrase' | translate"
+                [value]="newPhrase()"
+                (ionInput)="newPhrase.set($event.detail.value ?? '')"
+                (keydown.enter)="addPhrase()"
+              />
+              @if (newPhrase().trim()) {
+                <ion-button
+                  slot="end"
+                  fill="clear"
+                  [attr.aria-label]="'chatBot.add' | translate"
+                  (click)="addPhrase()"
+                >
+                  <ion-icon slot="icon-only" name="add" />
+                </ion-button>
+              }
+            </ion-item>
+          </ion-list>
+        </section>
+        <ion-input
+          labelPlacement="stacked"
+          [label]="'chatBot.answer' | translate"
+          [value]="messageText()"
+          (ionInput)="messageText.set($event.detail.value ?? '')"
+        />
+        <ion-textarea
+          class="json"
+          labelPlacement="stacked"
+          rows="6"
+          autoGrow
+          [label]="'chatBot.rich' | translate"
+          [value]="payload()"
+          [class.ion-invalid]="!isSound()"
+          [class.ion-touched]="!isSound()"
+          [errorText]="'chatBot.unsound' | translate"
+          (ionInput)="payload.set($event.detail.value ?? '')"
+          (ionBlur)="formatJSON()"
+        />
+        <section>
+          <h2>{{ 'chatBot.preview' | translate }}</h2>
+          <div class="card">
+            <p>{{ messageText() }}</p>
+            @if (jsonObject(); as answer) {
+              <app-bot-message [jsonObject]="answer" />
+            }
+            <time>12:34</time>
+          </div>
+        </section>
+        <details>
+          <summary>{{ 'chatBot.links' | translate }}</summary>
+          <p>funcName:</p>
+          @for (action of actions; track action) {
+            <code>{{ action }}</code>
           }
-          <time>12:34</time>
-        </div>
-      </section>
-      <details>
-        <summary>{{ 'chatBot.links' | translate }}</summary>
-        <p>funcName:</p>
-        @for (action of actions; track action) {
-          <code>{{ action }}</code>
-        }
-        <p>funcNameDesktop: {{ 'chatBot.desktop' | translate }}</p>
-        @for (action of desktopActions; track action) {
-          <code>{{ action }}</code>
-        }
-      </details>
+          <p>funcNameDesktop: {{ 'chatBot.desktop' | translate }}</p>
+          @for (action of desktopActions; track action) {
+            <code>{{ action }}</code>
+          }
+        </details>
+      }
     </ion-content>
     <ion-footer>
       <ion-toolbar>
@@ -164,7 +171,7 @@ const desktopActions = [
     }
   `,
 })
-export class FaqChatbotPage extends ModalScreen<FaqBlockData> {
+export class FaqChatbotPage extends FormScreen<FaqBlockData> {
   private readonly bot = inject(BrivelChatBotService);
   private readonly toasts = inject(ToastService);
 
@@ -172,24 +179,29 @@ export class FaqChatbotPage extends ModalScreen<FaqBlockData> {
   readonly editIntentId = input.required<string>();
   readonly blockData = input<{ isBlockEdit: boolean; blockData: FaqBlockData }>();
 
-  private readonly stored = resource({
-    params: () => this.editIntentId() || undefined,
-    loader: async ({ params }) =>
-      ((await this.bot.listIntents()) || []).find((intent) => intentId(intent) === params),
+  protected readonly stored = resource({
+    params: () => this.editIntentId().replace(/^\//, '') || undefined,
+    loader: async ({ params }) => {
+      const intents = await this.bot.listIntents();
+      if (!intents) throw new Error('The answers could not be read');
+      return intents.find((intent) => intentId(intent) === params);
+    },
   });
+  protected readonly hasChanges = signal(false);
+  private readonly known = computed(() => (this.stored.hasValue() ? this.stored.value() : undefined));
   protected readonly displayName = linkedSignal(
-    () => this.stored.value()?.displayName ?? this.blockData()?.blockData.displayName ?? '',
+    () => this.known()?.displayName ?? this.blockData()?.blockData.displayName ?? '',
   );
-  protected readonly phrases = linkedSignal(() => this.stored.value()?.trainingPhrases ?? []);
-  protected readonly messageText = linkedSignal(() => this.stored.value()?.messages[0]?.text?.text[0] ?? '');
-  protected readonly payload = linkedSignal(() => this.stored.value()?.messages[1]?.payload ?? '');
+  protected readonly phrases = linkedSignal(() => this.known()?.trainingPhrases ?? []);
+  protected readonly messageText = linkedSignal(() => this.known()?.messages[0]?.text?.text[0] ?? '');
+  protected readonly payload = linkedSignal(() => this.known()?.messages[1]?.payload ?? '');
   protected readonly newPhrase = signal('');
   protected readonly saving = signal(false);
 
   protected readonly jsonObject = computed(() => readRichResponse(this.payload()));
   protected readonly isSound = computed(() => !this.payload().trim() || !!this.jsonObject());
   protected readonly isReady = computed(
-    () => (!this.editIntentId() || !!this.stored.value()) && !!this.displayName().trim() && this.isSound(),
+    () => !this.stored.isLoading() && !this.stored.error() && !!this.displayName().trim() && this.isSound(),
   );
   protected readonly actions = actions;
   protected readonly desktopActions = desktopActions;
@@ -211,6 +223,7 @@ export class FaqChatbotPage extends ModalScreen<FaqBlockData> {
 
   protected removePhrase(index: number): void {
     this.phrases.update((phrases) => phrases.filter((_, at) => at !== index));
+    this.hasChanges.set(true);
   }
 
   protected formatJSON(): void {
@@ -223,7 +236,9 @@ export class FaqChatbotPage extends ModalScreen<FaqBlockData> {
     this.saving.set(true);
     try {
       const answer = this.jsonObject();
-      const id = this.editIntentId().replace(/^\//, '');
+      // One that is gone is made anew.
+      const known = this.known();
+      const id = known && intentId(known);
       const intent: IntentSaveRequest = {
         ...(id && { intentId: id }),
         displayName: this.displayName().trim(),

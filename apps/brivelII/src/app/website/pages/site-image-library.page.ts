@@ -14,6 +14,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
@@ -23,6 +24,7 @@ import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DragGripComponent } from '../components/drag-grip.component';
 import { moved } from '../data/moved';
+import { SiteWriter } from '../data/site-writer';
 import { WebImagesService } from '../data/web-images.service';
 
 /** The pictures of the website: new ones, and those that are there. Answers with the chosen ones in their order. */
@@ -53,6 +55,8 @@ export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
   readonly saveButton = input.required<string>();
   readonly purpose = input.required<string>();
   readonly tags = input.required<string[]>();
+  /** Who writes a report brings pictures, and leaves those of others. */
+  readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
 
   private readonly field = viewChild<ElementRef<HTMLInputElement>>('files');
   private readonly all = toSignal(this.images.viewAllSiteImages);
