@@ -17,7 +17,7 @@ export class PasteCleanService {
       const address = (link.getAttribute('href') ?? '').trim();
       const isOutside = /^https?:/i.test(address);
       if (isOutside) link.target = '_blank';
-      else link.removeAttribute('target');
+      else if (!address.startsWith('<%= dirRoute %>')) link.removeAttribute('target');
       const isWord = address.length > 1 && !known.test(address);
       link.setAttribute('href', isWord ? `#${address}` : address || '#');
       link.removeAttribute('class');

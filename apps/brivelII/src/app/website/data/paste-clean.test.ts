@@ -27,6 +27,12 @@ it.each([
   expect(new PasteCleanService().cleanPaste(html)).toBe(clean),
 );
 
+it('opens a link to another page of the site as its writer wanted', () => {
+  const html = '<a href="<%= dirRoute %>/news" target="_blank">news</a>';
+  expect(new PasteCleanService().cleanInput(html)).toContain('target="_blank"');
+  expect(new PasteCleanService().cleanInput(html.replace('<%= dirRoute %>/', '#'))).not.toContain('target');
+});
+
 it('leaves nothing that runs', () => {
   const html = '<a href="javascript:alert(1)//dirRoute" onclick="alert(1)">x</a><iframe src="//x"></iframe>';
   expect(new PasteCleanService().cleanInput(html)).not.toMatch(/javascript|onclick|iframe/);
