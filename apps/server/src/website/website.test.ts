@@ -65,7 +65,12 @@ it('lets only those write a file of the website who may, by what they prove and 
 it('takes pictures from who writes about their team, and from no other member', async () => {
   const { world, hashOf, post } = await setUp();
   const folder = String(world.clubs.get('saltmarsh')?.dravoVoucherId);
-  const form = { directoryFromId: folder, mainName: 'goal', fileExtension: '.png', imageDataString: 'iVBORw==' };
+  const form = {
+    directoryFromId: folder,
+    mainName: 'goal',
+    fileExtension: '.png',
+    imageDataString: 'iVBORw==',
+  };
   const bring = (name: string) => post('/brivel/Websites/Upload.do', new URLSearchParams(form), hashOf(name));
   expect(await bring('Oluwaseun Adébáyò-Fairweather')).toContain('goal');
   expect(await bring('Noor Haddad')).toBe('error');

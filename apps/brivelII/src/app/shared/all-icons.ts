@@ -153,6 +153,7 @@ export {
   logoLinkedin,
   logoTiktok,
   logoTwitter,
+  logoYoutube,
   logoWhatsapp,
   mailOpenOutline,
   mailOutline,

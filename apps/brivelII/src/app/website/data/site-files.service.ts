@@ -1,3 +1,4 @@
+import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -53,8 +54,9 @@ export class SiteFilesService {
   async getTraffic(club: string): Promise<SiteTraffic> {
     try {
       return await firstValueFrom(this.http.get<SiteTraffic>(`${this.T_SITES}/${club}/_traffic`));
-    } catch {
-      return { types: [], days: [] };
+    } catch (error) {
+      if (error instanceof HttpErrorResponse && error.status === 404) return { types: [], days: [] };
+      throw error;
     }
   }
 

@@ -5,6 +5,7 @@ import { outsideAddress } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
 import '@app/shared/icons';
@@ -26,6 +27,7 @@ const UPDATED = 1593594000000;
   imports: [
     ionic,
     FeatureCardComponent,
+    KnownComponent,
     MobileHeaderSearchComponent,
     RingChartComponent,
     RouterLink,
@@ -46,15 +48,16 @@ export class WebsitePage {
   protected readonly webinar = outsideAddress(Environment.websiteWebinar || 'none:');
   protected readonly due = toSignal(this.publishing.getPublishStatus());
 
-  private readonly traffic = resource({
+  protected readonly traffic = resource({
     params: () => this.club().club || undefined,
     loader: ({ params }) => this.sites.getTraffic(params),
   });
+  private readonly known = computed(() => (this.traffic.hasValue() ? this.traffic.value() : undefined));
   /** By the device of the visitor; undefined while it loads. */
   protected readonly usageData = computed(() =>
-    this.traffic.value()?.types.map(({ name, count }) => ({ name: `website.traffic.${name}`, value: count })),
+    this.known()?.types.map(({ name, count }) => ({ name: `website.traffic.${name}`, value: count })),
   );
-  private readonly days = computed(() => this.traffic.value()?.days);
+  private readonly days = computed(() => this.known()?.days);
   protected readonly hasNoTraffic = computed(() => !this.usageData()?.length && this.days()?.length === 0);
   protected readonly lineChartData = computed(() => {
     const days = this.days();
