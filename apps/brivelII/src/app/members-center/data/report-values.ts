@@ -1,6 +1,6 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { amountAsked, isPaid, isReceived, isWaived } from '@common/invoices';
-import { clubMembershipOf, fullName, isLive } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -133,8 +133,9 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     reFormComplete: () => signed && yes(signed.has(member.userAccountId)),
     seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
     ehCovid: () => yes(member.brivelSettings?.ehParticipation),
-    pcMatch: () => address.clubData?.playCricket?.memberId,
-    ngbReg: () => clubMembershipOf(address).number,
+    // A number that was taken away is -1.
+    pcMatch: () => Math.max(0, address.clubData?.playCricket?.memberId ?? 0) || '',
+    ngbReg: () => member.brivelSettings?.ngbMembershipId || yes(member.brivelSettings?.ngbRegistration),
     mobile: () => numberOf(member),
     shirtNo: () => position && position.shirtNo,
     position: () => position && position.position,

@@ -28,7 +28,8 @@ export class WaitingDecisionService {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
       const saved = await this.save(guardian, applicant, decision);
-      if (!saved) return false;
+      // The applicant is decided on all the same; the guardian still waits.
+      if (!saved) break;
       decided.push(saved);
     }
     return decided;

@@ -145,6 +145,13 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     this.rows.set(matched);
   }
 
+  protected markOf({ member, alreadyMatched }: MatchRow): { look: string; icon: string; says: string } {
+    if (!member) return { look: 'no', icon: 'close', says: 'nobody' };
+    return alreadyMatched
+      ? { look: 'yes', icon: 'checkmark', says: 'hasIt' }
+      : { look: 'maybe', icon: 'help', says: 'sameName' };
+  }
+
   protected teamsOf(member: Contact): string {
     return this.teams()(member);
   }

@@ -188,10 +188,15 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     await this.goto.open({ funcName: 'support' });
   }
 
-  private async writeFeedback(): Promise<void> {
+  private async writeFeedback(written = ''): Promise<void> {
     const alert = await this.alerts.create({
       header: 'regForms.help.feedback',
-      inputs: [{ name: 'text', type: 'textarea', placeholder: this.language.text('regForms.help.write') }],
+      inputs: [
+        {
+          ...{ name: 'text', type: 'textarea', value: written },
+          placeholder: this.language.text('regForms.help.write'),
+        },
+      ],
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         { text: 'Send', role: 'send' },
@@ -201,7 +206,11 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     const { role, data } = await alert.onDidDismiss<{ values?: { text: string } }>();
     const text = data?.values?.text.trim();
     if (role !== 'send' || !text) return;
-    this.feedback.sendFeedback('Registration form', text);
-    void this.toasts.presentToast('regForms.help.sent');
+    const isSent = await this.feedback.send('Registration form', text).then(
+      () => true,
+      () => false,
+    );
+    void this.toasts.presentToast(isSent ? 'regForms.help.sent' : 'platform.failed');
+    if (!isSent) await this.writeFeedback(text);
   }
 }

@@ -27,10 +27,16 @@ import { familyLinks } from '../members-center.screens';
 const kinds = ['guardiansNotLinked', 'guardiansLinksNoDep', 'depWithNoGuardian'] as const;
 type Kind = (typeof kinds)[number];
 
+const heads: Record<Kind, string[]> = {
+  guardiansNotLinked: ['guardian', 'child', 'team'],
+  guardiansLinksNoDep: ['guardian', 'team'],
+  depWithNoGuardian: ['child', 'teams'],
+};
+
 interface Row {
   key: string;
-  name: string;
-  detail: string;
+  /** As `heads` names them. */
+  cells: string[];
   actions: { text: string; values?: object; run: () => unknown }[];
 }
 
@@ -53,12 +59,11 @@ interface Row {
     .entry strong {
       font: var(--kit-title);
     }
+    .scroll {
+      overflow-x: auto;
+    }
     .end {
-      display: flex;
-      flex-wrap: wrap;
-      justify-content: end;
-      gap: var(--space-2);
-      max-inline-size: 55%;
+      text-align: end;
     }
   `,
 })
@@ -91,6 +96,10 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   protected readonly resolveAllWorking = signal(false);
   protected readonly hasOpen = computed(() => this.rows().some(({ key }) => !this.done().has(key)));
 
+  protected readonly heads = computed(() => {
+    const kind = this.review();
+    return kind ? heads[kind] : [];
+  });
   protected readonly rows = computed<Row[]>(() => {
     const lists = this.lists();
     const kind = this.review();
@@ -100,11 +109,13 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const labels = labelsById(this.contactLabels());
     return lists[kind].map((member) => ({
       key: `child ${member.userAccountId}`,
-      name: this.withAge(member),
-      detail: member.addressLabels
-        .filter(isLive)
-        .flatMap(({ contactLabelId }) => labels.get(contactLabelId)?.name ?? [])
-        .join(', '),
+      cells: [
+        this.withAge(member),
+        member.addressLabels
+          .filter(isLive)
+          .flatMap(({ contactLabelId }) => labels.get(contactLabelId)?.name ?? [])
+          .join(', '),
+      ],
       actions: [{ text: 'guardianReview.review', run: () => this.reviewChild(member) }],
     }));
   });
@@ -203,8 +214,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const key = `${guardian.userAccountId} ${dependant.userAccountId} ${contactLabel.contactLabelId}`;
     return {
       key,
-      name: fullName(guardian),
-      detail: `${this.withAge(dependant)} · ${contactLabel.name}`,
+      cells: [fullName(guardian), this.withAge(dependant), contactLabel.name],
       actions: [
         { text: 'guardianReview.add', run: () => this.act(key, () => this.add(guardian, contactLabel)) },
       ],
@@ -223,8 +233,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const move = async () => !!better && (await this.add(guardian, better)) && remove();
     return {
       key,
-      name: fullName(guardian),
-      detail: contactLabel.name,
+      cells: [fullName(guardian), contactLabel.name],
       actions: !isOnly
         ? [{ text: 'guardianReview.remove', run: () => this.act(key, remove) }]
         : [

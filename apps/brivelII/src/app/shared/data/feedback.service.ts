@@ -2,6 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { safeRoute } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
@@ -11,6 +13,7 @@ import { firstValueFrom } from 'rxjs';
 export class FeedbackService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
+  private readonly language = inject(LanguageService);
   private readonly router = inject(Router);
 
   sendFeedback(subject: string, comments: string): void {
@@ -35,7 +38,9 @@ export class FeedbackService {
       ['dateTime', String(Date.now())],
     ];
     const body = fields.map(([name, value]) => `${name}=${value}`).join('&');
-    await firstValueFrom(this.http.formPost('/servlet/EmailForm', body), { defaultValue: '' });
+    await firstValueFrom(this.http.formPost('/servlet/EmailForm', body), { defaultValue: '' }).catch(() => {
+      throw new ReadableError(this.language.text('platform.failed'));
+    });
   }
 }
 

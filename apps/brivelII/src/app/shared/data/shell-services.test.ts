@@ -3,6 +3,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { HttpService } from '@app/platform/data/http.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { TextZoomService } from '@app/platform/data/text-zoom.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
@@ -133,6 +134,7 @@ it('reports without letting a link add fields, and without anybody’s credentia
   TestBed.overrideProvider(HttpService, { useValue: { formPost } });
   TestBed.overrideProvider(UserAccountService, { useValue: { getCurrentUser: () => user } });
   TestBed.overrideProvider(Router, { useValue: { url: '/app/x?a=1&recipient=thief' } });
+  TestBed.overrideProvider(LanguageService, { useValue: {} });
 
   TestBed.inject(FeedbackService).sendFeedback('Failed & lost', 'So it was');
   const fields = new URLSearchParams(formPost.mock.calls[0]?.[1]);

@@ -4,6 +4,7 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Who is stuck before they are in writes to our support. */
@@ -30,7 +31,8 @@ import { TranslatePipe } from '@ngx-translate/core';
         [value]="question()"
         (ionInput)="question.set($event.detail.value ?? '')"
       />
-      <ion-button expand="block" [disabled]="!isReady()" (click)="send()">{{
+      <p class="trouble" role="alert">{{ send.error() }}</p>
+      <ion-button expand="block" [disabled]="!isReady() || send.running()" (click)="send.run()">{{
         'Send' | translate
       }}</ion-button>
     </ion-content>
@@ -47,12 +49,14 @@ export class NeedHelpComponent extends ModalScreen<void> {
   protected readonly question = signal('');
   protected readonly isReady = computed(() => /\S+@\S+\.\S+/.test(this.email()) && !!this.question().trim());
 
-  protected async send(): Promise<void> {
-    this.feedback.sendFeedback(
-      `NEED HELP: ${this.fromPage()}`,
-      `${this.email().trim()}: ${this.question().trim()}`,
-    );
+  protected readonly send = new Task(async () => {
+    const question = `${this.email().trim()}: ${this.question().trim()}`;
+    await this.feedback.send(`NEED HELP: ${this.fromPage()}`, question);
     void this.toasts.presentToast('needHelp.sent');
     await this.close();
+  });
+
+  constructor() {
+    super();
   }
 }
