@@ -45,3 +45,22 @@ test('an administrator sees who didn’t get an e-mail, and why', async ({ page 
   await page.getByRole('button', { name: /Not Sent$/ }).click(late);
   await expect(page.getByRole('button', { name: 'Unsubscribed' }).first()).toBeVisible(late);
 });
+
+test('the club’s matches stand on another website, until that changes', async ({ page, browser, server }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no widgets');
+  const snippetFor = async (site: string) => {
+    await page.getByLabel('Domain for Widget Usage').fill(site);
+    await page.getByRole('button', { name: 'Get the widget' }).click();
+    await expect(page.getByText(`https://${site}`)).toBeVisible();
+    return /src="([^"]+)"/.exec(await page.locator('pre').first().innerText())?.[1] ?? '';
+  };
+  await page.goto('/app/manage/widgets');
+  const address = await snippetFor('old.club.example');
+  const visitor = await (await browser.newContext({ baseURL: server.url })).newPage();
+  await visitor.goto(address);
+  await expect(visitor.getByText('Women’s 1sts · Away').first()).toBeVisible();
+
+  await snippetFor('new.club.example');
+  await visitor.reload();
+  await expect(visitor).toHaveURL(/\/not-authed$/);
+});

@@ -274,6 +274,7 @@ export type SocketMethod =
   | 'registrationOptionLive'
   // Club mail and statistics
   | 'clubOverview'
+  | 'websiteWidget'
   | 'getBrivelEmailEvents'
   | 'getBrivelMailEvents'
   | 'getEmailEventStats'

@@ -25,7 +25,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { calcSportCode } from '@common/events';
 import { isLabelManager, labelsById } from '@common/members';
@@ -253,7 +253,7 @@ export class SectionEventsListComponent {
     if (!id) return;
     tap.preventDefault();
     tap.stopPropagation();
-    void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, { at: tap });
+    void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, sheet);
   }
 
   /** The list keeps its place while more comes. */

@@ -181,7 +181,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return this.view.theSport() === CRICKET && !!platformData?.fixtureId && isScored && !isConceded;
   });
   private readonly products = resource({
-    params: () => this.view.event()?.stripeProductIds?.join(),
+    // Visitors of another site aren't told.
+    params: () => (this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join()),
     loader: ({ params }) => this.fees.initProducts(false, params.split(',').map(Number)),
   });
   /** What it costs. */

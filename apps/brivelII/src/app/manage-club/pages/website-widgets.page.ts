@@ -1,12 +1,19 @@
-import { Component, inject } from '@angular/core';
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
+import type { Reply } from '@common/wire/wire';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ManageService } from '../data/manage.service';
 
-/** Clubs had their fixtures on other websites; now they have a website here, and this page says so. */
+/** What puts the club's fixtures on a website elsewhere. Its website here shows them by itself. */
 @Component({
   selector: 'app-website-widgets',
   imports: [ionic, StandardHeaderComponent, TranslatePipe],
@@ -22,18 +29,94 @@ import { ManageService } from '../data/manage.service';
       <section class="card">
         <h2>{{ 'clubTools.widgets.fixtures' | translate }}</h2>
         <p>{{ 'clubTools.widgets.deprecated' | translate }}</p>
-        <p class="soft">{{ 'clubTools.widgets.about' | translate }}</p>
-        <ion-button fill="outline" (click)="openWebsite()">{{
+        <ion-button size="small" (click)="openWebsite()">{{
           'clubTools.widgets.website' | translate
         }}</ion-button>
       </section>
+      <section class="card">
+        <p>{{ 'clubTools.widgets.about' | translate }}</p>
+        <ion-input
+          type="url"
+          inputmode="url"
+          labelPlacement="stacked"
+          placeholder="www.our-club.org"
+          [label]="'clubTools.widgets.domain' | translate"
+          [value]="websiteDomain()"
+          (ionInput)="domain.set($event.detail.value ?? '')"
+        />
+        <p class="trouble" role="alert">{{ load.error() }}</p>
+        @if (load.running()) {
+          <ion-spinner name="dots" />
+        } @else if (!loaded()) {
+          <ion-button fill="outline" (click)="load.run()">{{
+            'clubTools.widgets.get' | translate
+          }}</ion-button>
+        }
+        @if (loaded(); as widget) {
+          <h2>{{ 'clubTools.widgets.granted' | translate }}</h2>
+          <p>
+            {{ 'clubTools.widgets.add' | translate }}
+            <b>{{ widget.origin || ('clubTools.widgets.yourSite' | translate) }}</b>
+          </p>
+          <pre>{{ widget.snippet }}</pre>
+          <ion-button fill="outline" (click)="copy(widget.snippet)">
+            <ion-icon slot="start" name="copy-outline" />{{ 'clubTools.widgets.copy' | translate }}
+          </ion-button>
+          <p class="soft">{{ 'clubTools.widgets.resize' | translate }}</p>
+          <pre>{{ css }}</pre>
+        }
+      </section>
     </ion-content>
+  `,
+  styles: `
+    section {
+      display: grid;
+      gap: var(--space-3);
+      justify-items: start;
+    }
+    ion-input,
+    pre {
+      inline-size: 100%;
+    }
+    pre {
+      margin: 0;
+      padding: var(--space-3);
+      border-radius: var(--radius-control);
+      background: var(--sunk);
+      font-size: 13px;
+      white-space: pre-wrap;
+      overflow-wrap: anywhere;
+    }
   `,
 })
 export class WebsiteWidgetsPage {
   private readonly account = inject(UserAccountService);
+  private readonly clipboard = inject(ClipboardService);
   private readonly manage = inject(ManageService);
   private readonly navigation = inject(NavController);
+  private readonly wss = inject(WebsocketService);
+
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly domain = signal<string | undefined>(undefined);
+  protected readonly websiteDomain = computed(() => this.domain() ?? this.club().websiteDomain ?? '');
+  /** By the site that was asked for. */
+  private readonly loadedSnippets = signal<ReadonlyMap<string, Reply<'websiteWidget'>>>(new Map());
+  protected readonly loaded = computed(() => this.loadedSnippets().get(this.websiteDomain().trim()));
+  protected readonly css = `#day-cal {
+  margin-left: -20px;
+}
+#day-cal iframe {
+  min-width: 340px!important;
+  min-height: 600px!important;
+}`;
+
+  protected readonly load = new Task(async () => {
+    const websiteDomain = this.websiteDomain().trim();
+    const widget = 'day-cal-brivel-widget';
+    const snippet = await this.wss.request('websiteWidget', { widget, websiteDomain });
+    // The one for another site has ended with this.
+    this.loadedSnippets.set(new Map([[websiteDomain, snippet]]));
+  });
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('widgets');
@@ -41,6 +124,10 @@ export class WebsiteWidgetsPage {
 
   ionViewWillLeave(): void {
     this.manage.setChildOpen('');
+  }
+
+  protected copy(string: string): Promise<void> {
+    return this.clipboard.write({ string }, 'Widget');
   }
 
   protected async openWebsite(): Promise<void> {

@@ -3,6 +3,7 @@ import { Environment } from '@common/environment';
 
 /** Where somebody goes who is signed out, or was on the way to `address`. */
 export function signedOutPage({ isNative, isDebug }: PlatformService, address = ''): string {
+  if (document.documentElement.classList.contains('day-cal-brivel-widget')) return '/not-authed';
   if (Environment.devApp && (!isNative || isDebug)) return '/not-logged-in';
   if (isNative || address.includes('?appTesting')) return '/welcome/app';
   return address.includes('targetUrl') ? '/doQR' : '/welcome';

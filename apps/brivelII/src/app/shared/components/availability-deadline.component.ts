@@ -38,6 +38,10 @@ const MINUTE = 60_000;
       gap: 2px 6px;
       font: var(--text-note);
     }
+    /* Nobody answers there. */
+    :host-context(.day-cal-brivel-widget) {
+      display: none;
+    }
     ion-icon {
       font-size: 16px;
     }
