@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, model, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { PlayCricketClubsService } from '@app/events/data/play-cricket-clubs.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -36,6 +37,10 @@ import { WebPagesService } from '../data/web-pages.service';
       display: flex;
       align-items: center;
     }
+    .venue ion-list {
+      flex: 1;
+      min-inline-size: 0;
+    }
   `,
 })
 export class ConfigureTemplateComponent {
@@ -43,6 +48,7 @@ export class ConfigureTemplateComponent {
   private readonly cricketClubs = inject(PlayCricketClubsService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly labelService = inject(ContactLabelService);
+  private readonly pickers = inject(EventPickersService);
 
   readonly template = input.required<PageTemplate>();
   readonly data = model.required<SitePageData>();
@@ -99,7 +105,6 @@ export class ConfigureTemplateComponent {
     params: () => this.name() === 'contact' || undefined,
     loader: async () => (await this.events.getEventFixtureAddresses()) || undefined,
   });
-  protected readonly venues = computed(() => this.venueList.value());
 
   protected change(changes: Partial<SitePageData>): void {
     this.data.update((data) => ({ ...data, ...changes }));
@@ -124,17 +129,23 @@ export class ConfigureTemplateComponent {
     this.change({ [field]: isOn ? [...others, id] : others });
   }
 
-  protected addAddress(): void {
-    this.change({ locations: [...(this.data().locations ?? []), 0] });
-  }
-
-  protected selectAddress(addressId: number, row: number): void {
-    this.change({ locations: this.data().locations?.map((id, at) => (at === row ? addressId : id)) });
+  /** Asks for a venue, which takes the place of the one in that row, or stands below the others. */
+  protected async selectAddress(row = this.data().locations?.length ?? 0): Promise<void> {
+    const chosen = await this.pickers.selectLocation(undefined);
+    if (!chosen) return;
+    const locations = [...(this.data().locations ?? [])];
+    locations[row] = chosen.venue.addressId;
+    this.change({ locations });
+    // It may be a new one.
+    this.venueList.reload();
   }
 
   protected removeAddress(row: number): void {
     this.change({ locations: this.data().locations?.filter((_, at) => at !== row) });
   }
 
-  protected readonly nameOf = venueLabel;
+  protected nameOf(addressId: number): string {
+    const venue = this.venueList.value()?.find((one) => one.addressId === addressId);
+    return venue ? venueLabel(venue) : '';
+  }
 }

@@ -18,6 +18,15 @@ const teams: SiteTutorial = {
   ],
 };
 
+const reel: SiteTutorial = {
+  title: 'siteTutorial.reel.title',
+  steps: [
+    { svg: 'site-pages.svg', description: 'siteTutorial.reel.requests', calloutPOS: 'center' },
+    { svg: 'site-pages.svg', description: 'siteTutorial.reel.default', calloutPOS: 'center' },
+    { svg: 'site-publish.svg', description: 'siteTutorial.reel.update', calloutPOS: 'right' },
+  ],
+};
+
 /** A view that is missing here shows the tutorial of the site's settings. */
 export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
   Record<SiteTutorialView, SiteTutorial>
@@ -49,14 +58,8 @@ export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
   TEAMS_SETTINGS_MOBILE: teams,
   DIY_PAGE: diyPage,
   DIY_PAGE_MOBILE: diyPage,
-  FEATURED_REEL: {
-    title: 'siteTutorial.reel.title',
-    steps: [
-      { svg: 'site-pages.svg', description: 'siteTutorial.reel.requests', calloutPOS: 'center' },
-      { svg: 'site-pages.svg', description: 'siteTutorial.reel.default', calloutPOS: 'center' },
-      { svg: 'site-publish.svg', description: 'siteTutorial.reel.update', calloutPOS: 'right' },
-    ],
-  },
+  FEATURED_REEL: reel,
+  FEATURED_REEL_MOBILE: reel,
   ADD_SPONSORS: {
     title: 'siteTutorial.sponsors.title',
     steps: [

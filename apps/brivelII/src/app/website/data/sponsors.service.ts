@@ -92,8 +92,12 @@ export class SponsorsService extends SiteData<SponsorList> {
     const cached = read(await this.storage.get(key));
     if (cached && cached.lastCached > (changed || Date.now() - THREE_DAYS)) return cached.sponsors;
 
-    const sponsors = await this.files.read<SponsorList>(club, FILE);
-    if (!sponsors) return cached?.sponsors;
+    let sponsors: SponsorList;
+    try {
+      sponsors = whole(await this.files.find<SponsorList>(club, FILE));
+    } catch {
+      return cached?.sponsors;
+    }
     // On a full device they are read again next time.
     await this.storage
       .set(key, JSON.stringify({ lastCached: Date.now(), sponsors } satisfies Cached))

@@ -10,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -63,6 +64,8 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly isHome = computed(() => this.page().template === 'home');
   protected readonly isWritten = computed(() => written.includes(this.page().template));
   protected readonly hasEditor = !!pageEditor;
+  /** Who develops the app may put a page at any address. */
+  protected readonly isDev = Environment.devApp;
   protected readonly hasChanges = signal(false);
   private warned = false;
   private folder = '';
@@ -86,6 +89,13 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const { template, data } = this.page();
     const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
     return (this.labels() ?? []).filter(({ contactLabelId }) => ids?.includes(contactLabelId));
+  });
+  protected readonly indexChoices = computed(() => {
+    const { incTeamsNewsSection, incMatchReports } = this.page().data;
+    return [
+      { text: 'website.template.teamsNews', isOn: !!incTeamsNewsSection },
+      { text: 'website.template.reports', isOn: !!incMatchReports },
+    ];
   });
   protected readonly kinds = computed(() =>
     (['fixtures', 'training', 'socials'] as const).filter((kind) => this.page().data[kind]),

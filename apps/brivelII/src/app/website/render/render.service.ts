@@ -105,14 +105,15 @@ export class RenderService {
     settings: SiteSettings,
     isHorizontal: boolean,
   ): string {
-    const { url } = piece.page();
+    const { url, previewImage, bannerImageUrl } = piece.page();
+    const shared = previewImage && bannerImageUrl !== 'null' ? bannerImageUrl : '';
     const path = url === '/' ? '' : encodeURI(plainAddress(url));
     return asTemplate(
       [
         headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.language.current()),
         analytics(settings),
         this.menu.titleTags(this.titleBuilder(piece.title()), piece.description()),
-        headEnd(club, settings).replace('!path', () => path),
+        headEnd(club, settings, shared).replace('!path', () => path),
         `<body  class="bg-body ${piece.bodyClass}">`,
         markup,
         piece.scripts(),

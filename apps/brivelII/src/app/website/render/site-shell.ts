@@ -48,8 +48,11 @@ export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings
   ].join('\n');
 }
 
-/** The rest of the head. "!path" is the page's address, the other sign its picture, for who shares a link. */
-export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
+/**
+ * The rest of the head. "!path" is the page's address, the other sign the picture that is taken of it, for who shares a
+ * link; a page may name another picture for that.
+ */
+export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''): string {
   const { first, rule } = siteColours(club);
   const { logo } = club.branding;
   const icon = favicon || club.groupIcon || logo;
@@ -59,7 +62,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
     ...(first ? [`<meta name="theme-color" content="${first}">`] : []),
     '<meta property="og:type" content="website">',
     `<meta property="og:url" content="${site}!path">`,
-    `<meta property="og:image" content="${site}--replace--image--path--">`,
+    `<meta property="og:image" content="${shared ? escapeMarkup(mediaAddress(shared)) : `${site}--replace--image--path--`}">`,
     '<meta name="twitter:card" content="summary_large_image">',
     // The site's script plays films there and nowhere else.
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
