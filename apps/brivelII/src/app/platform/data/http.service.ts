@@ -71,9 +71,15 @@ export class HttpService {
     return this.http.post(resolve(address), record);
   }
 
-  /** Fails with the whole `HttpErrorResponse`, whose `error` tells why. */
-  postAnyRetType(address: string, record: object, credential?: string): Observable<string> {
-    return this.http.post(resolve(address), record, { headers: proof(credential), responseType: 'text' });
+  /** Fails with the whole `HttpErrorResponse`, whose `error` tells why. What takes long has its own `timeLimit`. */
+  postAnyRetType(
+    address: string,
+    record: object,
+    credential?: string,
+    timeLimit?: number,
+  ): Observable<string> {
+    const headers = { ...proof(credential), ...(timeLimit && { timeout: String(timeLimit) }) };
+    return this.http.post(resolve(address), record, { headers, responseType: 'text' });
   }
 }
 

@@ -7,6 +7,9 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
+/** The sites server draws several pages for one request. On a busy day that takes a while. */
+const BUILDS = 180_000;
+
 /** One file of the published site. */
 export interface PublishFile {
   /** "club-news.ejs", "partials/menu.ejs" */
@@ -63,7 +66,8 @@ export class SiteFilesService {
   /** Fails when the sites server doesn't do it. */
   async post(club: string, name: string, record: object): Promise<string> {
     const pass = await this.passFor(club);
-    return firstValueFrom(this.http.postAnyRetType(`${this.T_SITES}/${club}/${name}`, record, pass));
+    const address = `${this.T_SITES}/${club}/${name}`;
+    return firstValueFrom(this.http.postAnyRetType(address, record, pass, BUILDS));
   }
 
   /** The sites server is another host, which the person's own credential doesn't go to. */
