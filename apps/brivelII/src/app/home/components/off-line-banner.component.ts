@@ -1,18 +1,20 @@
-import { Component, computed, inject, signal } from '@angular/core';
+import { afterNextRender, Component, computed, DestroyRef, ElementRef, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
+import { QueueBadgesComponent } from '@app/session/components/queue-badges.component';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { ConnectionBannerService } from '../data/connection-banner.service';
+import { keepPlace } from '../data/keep-place';
 
 /** Says above the page why nothing new arrives. */
 @Component({
   selector: 'app-off-line',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, QueueBadgesComponent, TranslatePipe],
   templateUrl: './off-line-banner.component.html',
   styleUrl: './off-line-banner.component.css',
 })
@@ -29,6 +31,7 @@ export class OffLineBannerComponent {
   protected readonly status = computed(() =>
     this.found() === 'scheduled' && this.dismissed() ? '' : this.found(),
   );
+  protected readonly lost = computed(() => ['noNet', 'noWs', '501'].includes(this.status()));
   protected readonly outage = computed(() => {
     const warning = this.restartWarning();
     if (this.status() !== 'scheduled' || !warning) return undefined;
@@ -41,6 +44,12 @@ export class OffLineBannerComponent {
   protected readonly retry = new Task(() => firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL')));
 
   constructor() {
+    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    const destroyed = inject(DestroyRef);
+    afterNextRender(() => {
+      const places = keepPlace(nativeElement.parentElement!.lastElementChild as HTMLElement);
+      destroyed.onDestroy(() => places.disconnect());
+    });
     void inject(MemoryWarningService)
       .listenForWarning(() => this.lowMemoryWarning.set(true))
       .catch((error) => console.warn(error));

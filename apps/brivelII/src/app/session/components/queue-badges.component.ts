@@ -1,26 +1,43 @@
-import { Component, inject } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
-import { WebsocketService } from '../data/websocket.service';
+import { onlyAsks, WebsocketService } from '../data/websocket.service';
 
 /** What hasn't reached the server yet. It shows only what takes long enough to be worth a look. */
 @Component({
   selector: 'app-queue-badges',
   imports: [TranslatePipe],
   template: `
-    @if (persisted().length; as count) {
-      <span class="kept">{{ 'session.kept' | translate }} {{ count }}</span>
-    }
-    @if (unanswered().length; as count) {
-      <span class="sent">{{ 'session.unanswered' | translate }} {{ count }}</span>
+    @if (inBar()) {
+      @if (all(); as count) {
+        · {{ 'session.kept' | translate }} {{ count }}
+      }
+    } @else {
+      @if (persisted().length; as count) {
+        <span class="kept">{{ 'session.kept' | translate }} {{ count }}</span>
+      }
+      @if (written().length; as count) {
+        <span class="sent">{{ 'session.unanswered' | translate }} {{ count }}</span>
+      }
     }
   `,
   styleUrl: './queue-badges.component.css',
-  host: { 'aria-hidden': 'true' },
+  host: { '[class.floating]': '!inBar()', '[attr.aria-hidden]': '!inBar() || null' },
 })
 export class QueueBadgesComponent {
+  /** As a part of the line that says that there is no connection. */
+  readonly inBar = input(false);
+
   private readonly socket = inject(WebsocketService);
+  private readonly unanswered = toSignal(this.socket.ackerTrackerObs, { initialValue: [] });
 
   protected readonly persisted = toSignal(this.socket.persistedQueue, { initialValue: [] });
-  protected readonly unanswered = toSignal(this.socket.ackerTrackerObs, { initialValue: [] });
+  protected readonly written = computed(() =>
+    this.unanswered().filter(({ wsSendData }) => !onlyAsks.test(wsSendData.method)),
+  );
+  protected readonly all = computed(
+    () =>
+      new Set([...this.persisted(), ...this.written()].map(({ wsSendData }) => wsSendData.metadata.uuid))
+        .size,
+  );
 }

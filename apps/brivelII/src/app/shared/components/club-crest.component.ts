@@ -36,9 +36,12 @@ export class ClubCrestComponent {
   protected readonly shown = computed(() => this.club().branding?.showLogo !== false);
   protected readonly shape = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
   protected readonly initials = computed(() => {
-    const words = this.club()
+    const all = this.club()
       .title.split(/\s+/)
       .filter((word) => /^[\p{L}\p{N}]/u.test(word));
+    // The "y" and "de" between names don't count.
+    const names = all.filter((word) => !/^\p{Ll}/u.test(word));
+    const words = names.length ? names : all;
     // A single "O" looks like a score.
     if (words.length === 1) return [...(words[0] ?? '')].slice(0, 2).join('').toLocaleUpperCase();
     return words

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import type { ContactLabel } from '@common/wire/contacts';
+import { initials } from '../data/person';
 import { GetInitialsPipe } from '../pipes/get-initials.pipe';
 
 /** A team's or group's picture, or its initials on a colour of its own. What stands inside lies over its corner. */
@@ -29,7 +30,7 @@ export class ContactLabelIconComponent {
   });
   protected readonly initials = computed(() => {
     const signs = this.pipe.transform(this.contactLabel()).match(/[\p{L}\p{N}]/gu);
-    return signs?.slice(0, 3).join('') ?? '';
+    return signs?.slice(0, 3).join('') ?? initials(this.contactLabel().name);
   });
   /** Neighbours in a list lie far apart on the wheel of colours. */
   protected readonly hue = computed(() => (this.contactLabel().contactLabelId * 137) % 360);

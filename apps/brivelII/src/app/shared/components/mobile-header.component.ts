@@ -77,14 +77,14 @@ export class MobileHeaderComponent {
   );
 
   constructor() {
-    // A name of more than two lines is set smaller, whatever the width.
-    afterRenderEffect(() => {
+    // It may be drawn while the page is still hidden, or before its typeface is there.
+    afterRenderEffect((onCleanup) => {
       this.currentClub();
       const element = this.name()?.nativeElement;
       if (!element) return;
-      element.classList.remove('longName');
-      const lines = element.scrollHeight / parseFloat(getComputedStyle(element).lineHeight);
-      element.classList.toggle('longName', lines > 2.5 || element.scrollWidth > element.clientWidth);
+      const sizes = new ResizeObserver(() => requestAnimationFrame(() => fit(element)));
+      sizes.observe(element);
+      onCleanup(() => sizes.disconnect());
     });
   }
 
@@ -105,4 +105,11 @@ export class MobileHeaderComponent {
   protected async editImages(section: 'cover' | 'logo'): Promise<void> {
     await this.design?.(this.injector, { section });
   }
+}
+
+/** A name of more than two lines is set smaller, whatever the width. */
+function fit(element: HTMLElement): void {
+  element.classList.remove('longName');
+  const lines = element.scrollHeight / parseFloat(getComputedStyle(element).lineHeight);
+  element.classList.toggle('longName', lines > 2.5 || element.scrollWidth > element.clientWidth);
 }

@@ -1,0 +1,27 @@
+/** The finger is on its way when a bar opens: what it meant is somewhere else by then. */
+const reaction = 400;
+
+/** A bar that opens or closes above the pages doesn't move what somebody reads, and no tap hits what came beneath it. */
+export function keepPlace(pages: HTMLElement): ResizeObserver {
+  let top = pages.offsetTop;
+  let held: ReturnType<typeof setTimeout>;
+  const observer = new ResizeObserver(() => {
+    const moved = pages.offsetTop - top;
+    if (!moved) return;
+    top += moved;
+    for (const list of pages.querySelectorAll<HTMLElement>('.ion-content-scroll-host')) scroll(list, moved);
+    for (const content of pages.querySelectorAll('ion-content')) {
+      void content.getScrollElement().then((element) => scroll(element, moved));
+    }
+    pages.style.pointerEvents = 'none';
+    clearTimeout(held);
+    held = setTimeout(() => (pages.style.pointerEvents = ''), reaction);
+  });
+  observer.observe(pages);
+  return observer;
+}
+
+function scroll(element: HTMLElement, by: number): void {
+  // What is written from below keeps its place by itself.
+  if (getComputedStyle(element).flexDirection !== 'column-reverse') element.scrollTop += by;
+}
