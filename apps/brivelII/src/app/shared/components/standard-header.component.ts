@@ -24,6 +24,13 @@ import { ProfileMenuButtonComponent } from './profile-menu-button.component';
     .below ion-icon {
       vertical-align: -2px;
     }
+    h1:has(+ p) {
+      font: var(--kit-title);
+    }
+    p {
+      color: var(--ink-soft);
+      font: var(--text-note);
+    }
   `,
 })
 export class StandardHeaderComponent {
@@ -33,6 +40,8 @@ export class StandardHeaderComponent {
 
   /** May carry formatting. */
   readonly title = input('');
+  /** A second line below it. */
+  readonly note = input('');
   readonly backButton = input(false);
   readonly neverBackButton = input(false);
   /** Where its list stands beside the page there is no way back to it. */

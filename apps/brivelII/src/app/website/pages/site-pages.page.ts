@@ -2,7 +2,7 @@ import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
+import { NavigationEnd, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -13,12 +13,15 @@ import { ModalService } from '@app/shared/modal.service';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, map, startWith } from 'rxjs';
+import { DragGripComponent } from '../components/drag-grip.component';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { changeList, holdsOthers, newItem } from '../data/menu-tree';
 import { moved } from '../data/moved';
 import { PublishService } from '../data/publish.service';
-import { DragGripComponent } from '../components/drag-grip.component';
-import { SiteHeadComponent } from '../components/site-head.component';
+import { plainAddress } from '../data/site-links';
 import { WebMenuService } from '../data/web-menu.service';
+import { WebPagesService } from '../data/web-pages.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
 
 /** More would not fit beside each other. */
@@ -68,8 +71,34 @@ export class SitePagesPage {
   protected readonly keepsFirst = (to: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) =>
     list.data.length > 0 || to > 0;
 
+  private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
+  protected readonly pageCount = computed(() => this.pages()?.length);
+  /** The page that was looked at last. */
+  private readonly shown = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      startWith(undefined),
+      map(() => this.router.parseUrl(this.router.url).queryParams['page'] as string | undefined),
+      filter(Boolean),
+    ),
+  );
+
+  /** The site needs the whole window. */
+  ionViewWillEnter(): void {
+    document.documentElement.classList.add('noChrome', 'noAlertBanner');
+  }
+
+  ionViewWillLeave(): void {
+    document.documentElement.classList.remove('noChrome', 'noAlertBanner');
+  }
+
   async ionViewDidEnter(): Promise<void> {
     if (!this.isMobile && !this.router.url.includes('/preview')) await this.preview('/');
+  }
+
+  protected isShown(item: MenuItem): boolean {
+    const isPage = !holdsOthers(item) && !item.externalDestination;
+    return isPage && plainAddress(item.page) === plainAddress(this.shown() ?? '');
   }
 
   protected async preview(page: string): Promise<void> {

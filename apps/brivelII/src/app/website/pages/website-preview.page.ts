@@ -12,7 +12,7 @@ import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { PublishService } from '../data/publish.service';
-import { plainAddress } from '../data/site-links';
+import { liveAddress, plainAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, homeEditor, pageEditor, reelItem } from '../website.screens';
 
@@ -47,6 +47,9 @@ export class WebsitePreviewPage {
     const asked = plainAddress(this.currentPage());
     return this.pages()?.find(({ url }) => plainAddress(url) === asked);
   });
+  protected readonly address = computed(() =>
+    liveAddress(this.club(), this.currentPage()).replace(/^https?:\/\/(www\.)?|\/$/g, ''),
+  );
   protected readonly isWritten = computed(() =>
     ['Information', 'News article'].includes(this.record()?.template ?? ''),
   );
