@@ -36,7 +36,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
           />
         }
         @case (1) {
-          <p>{{ 'website.launch.relaxMore' | translate }}</p>
+          <button type="button" (click)="continue.run()">{{ 'website.launch.relaxMore' | translate }}</button>
         }
         @default {
           <p>{{ 'website.launch.success' | translate }}</p>
@@ -55,6 +55,13 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
             <strong>{{ 'website.launch.changing' | translate }}</strong>
           </p>
           <p>{{ 'website.launch.changingMore' | translate }}</p>
+          <div class="example" role="img" [attr.aria-label]="'website.launch.example' | translate">
+            @for (server of servers; track server) {
+              <span>NS{{ $index + 1 }}</span
+              ><code>{{ server }}</code>
+            }
+            <b>{{ 'Save' | translate }}</b>
+          </div>
           <p>{{ 'website.launch.notifyMore' | translate }}</p>
           <p class="soft">{{ 'website.launch.day' | translate }}</p>
         }
@@ -63,12 +70,16 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
     <ion-footer>
       <ion-toolbar>
         @if (step() < 2) {
-          <ion-button
-            expand="block"
-            [disabled]="(step() === 0 && !plain()) || continue.running()"
-            (click)="continue.run()"
-            >{{ 'Continue' | translate }}</ion-button
-          >
+          <div class="pair">
+            @if (!step()) {
+              <ion-button fill="outline" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
+            }
+            <ion-button
+              [disabled]="(step() === 0 && !plain()) || continue.running()"
+              (click)="continue.run()"
+              >{{ 'Continue' | translate }}</ion-button
+            >
+          </div>
         } @else {
           <ion-button expand="block" (click)="notify()">{{ 'website.launch.notify' | translate }}</ion-button>
         }
@@ -78,6 +89,40 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
   styles: `
     h2 {
       font: var(--kit-title);
+    }
+    button {
+      inline-size: 100%;
+      text-align: start;
+    }
+    .pair {
+      display: flex;
+      gap: var(--space-2);
+    }
+    .pair ion-button {
+      flex: 1;
+    }
+    /* How it looks at most hosts. */
+    .example {
+      display: grid;
+      grid-template-columns: auto 1fr;
+      align-items: center;
+      gap: var(--space-2);
+      padding: var(--space-4);
+      border: 1px solid var(--line-strong);
+      border-block-start-width: 24px;
+      border-radius: var(--radius-control);
+      background: var(--card);
+      font: var(--text-note);
+    }
+    .example code {
+      padding: var(--space-2);
+      border: 1px solid var(--line-strong);
+    }
+    .example b {
+      grid-column: 2;
+      justify-self: end;
+      padding: var(--space-1) var(--space-3);
+      background: var(--sunk);
     }
   `,
 })

@@ -47,6 +47,12 @@ import { createPage } from '../website.screens';
           </div>
         </section>
       }
+      @if (rows().length) {
+        <p class="soft columns">
+          <span>{{ 'website.redirects.old' | translate }}</span>
+          <span>{{ 'website.links.to' | translate }}</span>
+        </p>
+      }
       <ul class="card list">
         @for (row of rows(); track $index) {
           <li>
@@ -91,6 +97,11 @@ import { createPage } from '../website.screens';
     .old,
     .new {
       flex: 1;
+    }
+    .columns {
+      display: grid;
+      grid-template-columns: 1fr 1fr;
+      padding-inline: var(--space-4);
     }
     .buttons {
       display: flex;

@@ -22,7 +22,7 @@ import { createPage } from '../website.screens';
       @for (row of rows(); track row.pageObj.uuid) {
         <article class="card">
           <div class="head">
-            <h2>{{ row.pageName }}</h2>
+            <h2>{{ 'website.seo.page' | translate: { name: row.pageName } }}</h2>
             <ion-button
               fill="clear"
               [attr.aria-label]="'website.editNamed' | translate: { name: row.pageName }"
