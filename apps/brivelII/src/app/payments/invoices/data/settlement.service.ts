@@ -47,7 +47,7 @@ export class SettlementService {
     if (!(await this.autoPay.checkClubAutoPay(club))) return false;
     // Before they are there, nobody seems to have agreed to anything.
     if (members) await this.know(members);
-    else await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    else await this.book.whole();
     const rows = (await firstKnown(this.attributes.hasAttribute('AUTO_PAY'))) || [];
     return rows.some(
       ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,

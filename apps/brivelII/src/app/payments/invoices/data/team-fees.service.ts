@@ -12,7 +12,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
-import { filter, firstValueFrom } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -63,10 +63,7 @@ export class TeamFeesService {
 
   async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
     // On a new device the book begins with oneself.
-    await Promise.all([
-      firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean))),
-      firstValueFrom(this.rights.known),
-    ]);
+    await Promise.all([this.book.whole(), firstValueFrom(this.rights.known)]);
     const all = await firstKnown(this.book.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (this.isWholeClub(contactLabelId)) return live;

@@ -18,12 +18,13 @@ import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { invoiceName } from '../../accounts/data/statements';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { AutoPayBadgeComponent } from '../components/auto-pay-badge.component';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
-import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { type InvoiceActionResult, InvoiceOptionsService } from '../data/invoice-options.service';
 import { TeamFeesService } from '../data/team-fees.service';
 import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
@@ -60,6 +61,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   private readonly language = inject(LanguageService);
   private readonly fees = inject(TeamFeesService);
   private readonly options = inject(InvoiceOptionsService);
+  private readonly sheets = inject(ActionSheetController);
   private readonly teamPayments = inject(TeamPaymentsService);
 
   readonly contact = input.required<Contact>();
@@ -92,10 +94,10 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     if (!order) return;
     let current = order;
     if (this.markAsPaid()) {
-      const paid = await this.options.paidCash({ ...order, contact: this.contact() }, this.currentUser());
+      const paid = await this.take({ ...order, contact: this.contact() });
       if (!paid) return;
       this.isChanged = true;
-      current = paid.invoice ?? { ...order, paidTimestamp: Date.now(), paymentType: 'CASH' };
+      current = paid.invoice ?? { ...order, paidTimestamp: Date.now() };
     }
     if (this.isFulfilled()) {
       const done = await this.clubInvoices.markAsFulfilled(
@@ -112,6 +114,22 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   });
 
   protected readonly collectorOf = collectorOf;
+
+  /** The club's books tell notes from transfers. */
+  private async take(order: Invoice): Promise<InvoiceActionResult | undefined> {
+    const sheet = await this.sheets.create({
+      header: this.language.text('teamPayments.cashTaken'),
+      buttons: [
+        { text: this.language.text('invoiceMenu.cash'), role: 'cash' },
+        { text: this.language.text('invoiceMenu.bacs'), role: 'bacs' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { role } = await sheet.onDidDismiss();
+    if (role === 'cash') return this.options.paidCash(order, this.currentUser());
+    return role === 'bacs' ? this.options.paidByBacs(order, this.currentUser()) : undefined;
+  }
 
   protected personOf(id = 0): Contact | undefined {
     return id > 0 ? this.book.getContactSync(id) : undefined;

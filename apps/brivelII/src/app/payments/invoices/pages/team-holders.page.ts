@@ -9,7 +9,7 @@ import {
   resource,
   untracked,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -33,9 +33,11 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { InvoiceMarkComponent } from '../components/invoice-mark.component';
 import { TeamChoiceComponent } from '../components/team-choice.component';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type HolderRow, membershipGroups, passGroups, stateOf } from '../data/holders';
 import { shownSeason } from '../data/shown-season';
 import { TeamFeesService } from '../data/team-fees.service';
@@ -43,6 +45,8 @@ import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 import { membershipPurchase, passFilter, paymentDetails } from '../invoices.screens';
 
 const STEP = 60;
+/** Several invoices are often written at once. */
+const SETTLED = 500;
 
 /** Who of a team has a membership or a pass, who owes for one, and who has none. */
 @Component({
@@ -61,6 +65,10 @@ const STEP = 60;
   ],
   templateUrl: './team-holders.page.html',
   styles: `
+    app-known {
+      display: block;
+      margin-block-start: var(--space-3);
+    }
     .sum {
       display: grid;
       justify-items: end;
@@ -93,6 +101,8 @@ export class TeamHoldersPage {
 
   readonly feeType = input.required<'memberships' | 'passes'>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
+  /** Whose page stands beside the list. */
+  readonly openMemberId = input(0);
 
   protected readonly isPasses = computed(() => this.feeType() === 'passes');
   private readonly type = computed(() => (this.isPasses() ? ProductType.Pass : ProductType.Membership));
@@ -183,6 +193,10 @@ export class TeamHoldersPage {
   protected readonly nameOf = fullName;
 
   constructor() {
+    // Also on a member's page, which stands beside it or over it.
+    inject(ClubInvoicesService)
+      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .subscribe(() => this.reload());
     // Who comes for the first time says which passes they look after.
     effect(() => {
       const isOpen = this.isPasses() && this.teamPayments.passProductFilterIds() === undefined;
@@ -240,9 +254,11 @@ export class TeamHoldersPage {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
     }
     const { contact, invoices } = row;
+    if (invoices.length && this.isPasses()) {
+      return this.teamPayments.openMember(this.feeType(), this.team(), contact);
+    }
     if (invoices.length) {
-      const kind = this.feeType();
-      if (await this.modals.open(paymentDetails, { contact, invoices, kind }, panel)) this.reload();
+      await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel);
       return;
     }
     if (!this.isTreasurer()) return;
@@ -259,12 +275,11 @@ export class TeamHoldersPage {
     if (data === 'all') await this.teamPayments.openMember(this.feeType(), this.team(), contact);
     if (data !== 'set') return;
     const inputs = { targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] };
-    const given = await this.modals.open(
+    await this.modals.open(
       membershipPurchase,
       { ...inputs, onlyShowProductTypeId: this.type() },
       { ...panel, stack: true },
     );
-    if (given) this.reload();
   }
 
   /** What a required membership means, and who can change it. */

@@ -8,7 +8,7 @@ import {
   resource,
   signal,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -33,6 +33,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { invoiceName } from '../../accounts/data/statements';
@@ -45,6 +46,8 @@ import { TeamPaymentsService } from '../data/team-payments.service';
 import { paymentDetails } from '../invoices.screens';
 
 const STEP = 60;
+/** Several invoices are often written at once. */
+const SETTLED = 500;
 
 type Kind = 'individuals' | 'fine' | 'donation' | 'fixed';
 type Section = 'Outstanding' | 'Settled' | 'Fulfilled';
@@ -80,6 +83,10 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
   ],
   templateUrl: './team-individuals.page.html',
   styles: `
+    app-known {
+      display: block;
+      margin-block-start: var(--space-3);
+    }
     .choices {
       display: flex;
       gap: var(--space-2);
@@ -120,6 +127,8 @@ export class TeamPaymentsIndividualsPage {
 
   readonly feeType = input.required<Kind>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
+  /** Whose page stands beside the list. */
+  readonly openMemberId = input(0);
 
   protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
   private readonly isForced = signal(false);
@@ -201,6 +210,13 @@ export class TeamPaymentsIndividualsPage {
     unknown: 'help-circle-outline',
   };
 
+  constructor() {
+    // Also on a member's page, which stands beside it or over it.
+    inject(ClubInvoicesService)
+      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .subscribe(() => this.reload());
+  }
+
   protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
     this.count.update((count) => count + STEP);
     await target.complete();
@@ -227,14 +243,14 @@ export class TeamPaymentsIndividualsPage {
     const kind = this.feeType();
     if (kind === 'individuals') return;
     await this.quickLinks.charge(kind);
-    this.reload();
   }
 
   protected async openDetails(row: Row): Promise<void> {
     if (this.chosen()) return this.choose(row);
     const { contact, invoices } = row;
-    if (await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel))
-      this.reload();
+    const [kind, hasLeft] = [this.feeType(), isDeletedMember(contact)];
+    if (kind === 'individuals' && !hasLeft) return this.teamPayments.openMember(kind, this.team(), contact);
+    await this.modals.open(paymentDetails, { contact, invoices, kind }, panel);
   }
 
   /** Fines, gifts and orders have lists of their own. */
@@ -386,11 +402,18 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private async markFulfilled(): Promise<void> {
-    const { userAccountId } = this.account.getCurrentUser();
+    const user = this.account.getCurrentUser();
+    const question = this.language.text('teamPayments.fulfil.question', { name: fullName(user) });
+    const isSure = await this.alerts.confirm(
+      'teamPayments.fulfil.title',
+      question,
+      'teamPayments.fulfil.yes',
+    );
+    if (!isSure) return;
     const orders = this.chosenRows().flatMap(({ order }) => order ?? []);
     await this.progress.each('teamPayments.updating', orders, ({ stripeInvoiceId }) =>
-      this.invoices.markAsFulfilled(stripeInvoiceId, userAccountId),
+      this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId),
     );
-    this.reload();
+    this.chosen.set(undefined);
   }
 }

@@ -11,6 +11,8 @@ import { filter, map } from 'rxjs';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 import { type FeeKind, feeKinds, TeamPaymentsService } from '../data/team-payments.service';
 import { TeamPaymentsEventListPage } from './team-events.page';
+import { TeamHoldersPage } from './team-holders.page';
+import { TeamPaymentsIndividualsPage } from './team-individuals.page';
 
 const icons: Record<FeeKind, string> = {
   individuals: 'people-outline',
@@ -32,7 +34,9 @@ const icons: Record<FeeKind, string> = {
     NgTemplateOutlet,
     OutstandingFeesComponent,
     StandardHeaderComponent,
+    TeamHoldersPage,
     TeamPaymentsEventListPage,
+    TeamPaymentsIndividualsPage,
     TranslatePipe,
   ],
   template: `
@@ -46,6 +50,20 @@ const icons: Record<FeeKind, string> = {
             [feeType]="events.kind"
             [contactLabelId]="events.team"
             [openEventId]="events.id"
+          />
+        } @else if (holders(); as list) {
+          <app-team-payments-holders
+            class="ion-page"
+            [feeType]="list.kind"
+            [contactLabelId]="list.team"
+            [openMemberId]="list.id"
+          />
+        } @else if (payers(); as list) {
+          <app-team-payments-individuals
+            class="ion-page"
+            [feeType]="list.kind"
+            [contactLabelId]="list.team"
+            [openMemberId]="list.id"
           />
         } @else {
           <div class="ion-page"><ng-container [ngTemplateOutlet]="list" /></div>
@@ -113,15 +131,20 @@ export class TeamPaymentsPage {
   );
   /** What stands beside the list. */
   protected readonly child = computed(() => {
-    const [, kind, team, id] = this.url().match(/teamPayments\/md\/(\w+)\/(-?\d+)(?:\/review\/(\d+))?/) ?? [];
+    const [, kind, team, id] =
+      this.url().match(/teamPayments\/md\/(\w+)\/(-?\d+)(?:\/(?:review\/)?(\d+))?/) ?? [];
     return kind ? { kind, team: Number(team), id: Number(id ?? 0) } : undefined;
   });
-  /** Of an event the other events stand beside it. */
-  protected readonly reviewed = computed(() => {
-    const { kind, team = 0, id = 0 } = this.child() ?? {};
-    const ofEvents = (['matchFee', 'training', 'social'] as const).find((one) => one === kind);
-    return id && ofEvents ? { kind: ofEvents, team, id } : undefined;
-  });
+  /** Beside an event or a member stand the others of their list. */
+  protected readonly reviewed = computed(() => this.listOf(['matchFee', 'training', 'social']));
+  protected readonly holders = computed(() => this.listOf(['memberships', 'passes']));
+  protected readonly payers = computed(() => this.listOf(['individuals', 'fine', 'donation', 'fixed']));
+
+  private listOf<Kind extends FeeKind>(kinds: Kind[]): { kind: Kind; team: number; id: number } | undefined {
+    const { kind: shown, team = 0, id = 0 } = this.child() ?? {};
+    const kind = kinds.find((one) => one === shown);
+    return id && kind ? { kind, team, id } : undefined;
+  }
 
   protected loadFees(kind: FeeKind): Promise<void> {
     return this.teamPayments.loadFees(kind);
