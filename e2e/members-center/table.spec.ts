@@ -58,3 +58,17 @@ test('an administrator decides on who asked to join, beside the table', async ({
   await expect(table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true })).toBeVisible();
   expect(server.received('updateProfile')).toHaveLength(1);
 });
+
+test('an administrator lets several people in at once', async ({ page, server }, { project }) => {
+  test.skip(project.name === 'phone', 'Phones have no table of members');
+  const { world } = server;
+  await page.goto('/app/manage/membersCenter/waiting');
+  for (const name of ['Priyanka', 'Íñigo']) {
+    await page.getByRole('checkbox', { name: new RegExp(`^${name}`) }).check();
+  }
+  await page.locator('.bulk').getByRole('button', { name: 'Let in', exact: true }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Let in', exact: true }).click();
+  await expect(page.getByText('2 people are in')).toBeVisible();
+  const waiting = world.members('saltmarsh').filter((member) => member.waiting);
+  expect(waiting.map(({ userAccountId }) => world.accounts.get(userAccountId)?.firstName)).toEqual(['Laila']);
+});

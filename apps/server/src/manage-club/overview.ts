@@ -31,7 +31,7 @@ function count(world: World, club: string, ago = 0): ClubOverview {
   }
   const ages = world
     .members(club)
-    .filter(({ waiting }) => !waiting)
+    .filter(({ waiting, roles }) => !waiting && roles.length)
     .map(({ userAccountId }) => (Date.now() - (world.personIn(club, userAccountId)?.lastActive ?? 0)) / day);
   const within = (from: number, to: number) => ages.filter((age) => age >= from && age < to).length;
   return {

@@ -25,6 +25,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { formatSelection } from '@app/shared/format-selection';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
@@ -67,7 +68,7 @@ const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as
   templateUrl: './edit-team-detail.page.html',
   styleUrl: './edit-team-detail.page.css',
 })
-export class EditTeamDetailPage {
+export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly edited = inject(EditTeamsService);
@@ -130,6 +131,7 @@ export class EditTeamDetailPage {
   private readonly editor = viewChild<ElementRef<HTMLElement>>('editor');
 
   constructor() {
+    super();
     this.actions.record('editGroup/Team');
   }
 

@@ -12,8 +12,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import { isLive } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import { isLive, labelsById } from '@common/members';
+import type { AddressLabel, Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MemberDataComponent } from '../components/member-data.component';
@@ -161,12 +161,11 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   /** They play somewhere in the club, but on no team yet. */
-  private isWithoutTeam({ addressLabels: [first] }: Contact): boolean {
+  private isWithoutTeam({ addressLabels: [first, ...others] }: Contact): boolean {
     if (!first || !isLive(first) || first.clubRole.name !== 'Player') return false;
-    const label = this.view
-      .contactLabels()
-      ?.find(({ contactLabelId }) => contactLabelId === first.contactLabelId);
-    return !!label && !label.displayTeam;
+    const labels = labelsById(this.view.contactLabels() ?? []);
+    const isTeam = ({ contactLabelId }: AddressLabel) => !!labels.get(contactLabelId)?.displayTeam;
+    return labels.has(first.contactLabelId) && ![first, ...others.filter(isLive)].some(isTeam);
   }
 
   private async allocateUserAlert(): Promise<void> {

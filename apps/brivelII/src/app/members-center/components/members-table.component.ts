@@ -18,6 +18,7 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { escapeMarkup, markup } from '@app/platform/data/markup';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -25,10 +26,12 @@ import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { TagSearchComponent } from '@app/shared/components/tag-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { Task } from '@app/shared/task';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
-import { ageOf, fullName, isAdult, isDeletedMember, readGender } from '@common/members';
+import { ageOf, fullName, isAdult, isDeletedMember, isWaiting, readGender } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -37,6 +40,7 @@ import { hasStoppedMail, type MemberSort, memberSorts } from '../data/member-ord
 import { DECLINED, has, isKeyword, suggestionsFor, WAITING } from '../data/member-search';
 import { memberTools } from '../data/member-tools';
 import { MembersTableService } from '../data/members-table.service';
+import { WaitingDecisionService } from '../data/waiting-decision.service';
 import { ShirtEditorService } from '../data/shirt-editor.service';
 import { profileValue } from '../data/report-values';
 import { membersCenterSide } from '../members-center.screens';
@@ -72,7 +76,10 @@ export class MembersTableComponent implements OnInit {
   private readonly dates = inject(DateTimeService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
+  private readonly decisions = inject(WaitingDecisionService);
   private readonly popovers = inject(PopoverController);
+  private readonly progress = inject(ProgressService);
+  private readonly toasts = inject(ToastService);
   private readonly navigation = inject(NavController);
   protected readonly table = inject(MembersTableService);
 
@@ -232,6 +239,31 @@ export class MembersTableComponent implements OnInit {
     });
     await popover.present();
   }
+
+  /** Who of the ticked ones waits for an answer. */
+  protected readonly applicants = computed(() => this.table.selectedUsers().filter(isWaiting));
+  protected readonly letIn = new Task(async () => {
+    const applicants = this.applicants();
+    const count = applicants.length;
+    const question = this.language.text('waitingRoom.acceptText', { count });
+    if (!(await this.alerts.confirm('waitingRoom.acceptAll', question, 'waitingRoom.accept'))) return;
+    const decided = new Set<number>();
+    await this.progress.each(
+      'waitingRoom.accepting',
+      applicants,
+      async (applicant) => {
+        // A guardian may have come in with a child before.
+        if (decided.has(applicant.userAccountId)) return;
+        for (const { userAccountId } of (await this.decisions.decide(applicant, 'accept')) || [])
+          decided.add(userAccountId);
+      },
+      { canStop: true },
+    );
+    this.table.arrive([...decided]);
+    this.table.tick(applicants.filter(({ userAccountId }) => !decided.has(userAccountId)));
+    const left = this.applicants().length;
+    void this.toasts.presentToast(this.language.text('waitingRoom.accepted', { count: count - left, left }));
+  });
 
   protected massDelete(): Promise<void> {
     return this.table.occupy(broadcastPane, {

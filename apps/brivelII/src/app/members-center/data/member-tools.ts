@@ -71,7 +71,7 @@ export const memberTools: MemberTool[] = [
     icon: 'git-compare-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).matchPCData(table.everybody())) await table.reload();
+      if (await app.get(ImportMembersService).matchPCData(table.everybody() ?? [])) await table.reload();
     },
   },
   {
@@ -115,7 +115,7 @@ export const memberTools: MemberTool[] = [
         import('@app/manage-club/manage-club.screens'),
       ]);
       const inputs = {
-        members: table.everybody(),
+        members: table.everybody() ?? [],
         currentClub: table.currentClub(),
         contactLabels: table.contactLabels(),
       };
@@ -187,7 +187,7 @@ export const memberTools: MemberTool[] = [
     icon: 'keypad-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).importNumbers(table.everybody())) await table.reload();
+      if (await app.get(ImportMembersService).importNumbers(table.everybody() ?? [])) await table.reload();
     },
   },
   {
@@ -240,7 +240,7 @@ async function reviewFamily(table: MembersTableService, app: Injector, { userAcc
     {
       userAccountId,
       currentClub: table.currentClub(),
-      members: table.everybody(),
+      members: table.everybody() ?? [],
       contactLabels: table.contactLabels(),
     },
     { cssClass: 'modal-fullscreen-center', stack: true },

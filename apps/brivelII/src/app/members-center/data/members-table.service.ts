@@ -103,9 +103,9 @@ export class MembersTableService {
     ];
   });
   /** The same in all sections, for what leads from one to another. */
-  readonly everybody = computed<Contact[]>(() => {
+  readonly everybody = computed(() => {
     const [all, scope] = [this.allMembers(), this.scope()];
-    return all && scope ? inScope(all, { ...scope, sectionIds: new Set(), excludedIds: undefined }) : [];
+    return all && scope && inScope(all, { ...scope, sectionIds: new Set(), excludedIds: undefined });
   });
   /** False leaves out who is there only as somebody's guardian. */
   readonly showsGuardians = signal(true);

@@ -21,6 +21,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UsageChartsComponent } from '../components/usage-charts.component';
 import { appVersionsReport } from '../data/club-usage';
+import { isShown } from '../data/members-in-scope';
 import { MembersTableService } from '../data/members-table.service';
 import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-center.screens';
 
@@ -77,6 +78,12 @@ export class MembersCenterSidePage {
   });
   protected readonly currentClub = this.table.currentClub;
 
+  /** As many as the table lists without a search. A phone has no table, and so no sections. */
+  protected readonly counted = computed(() =>
+    (this.mobile() ? this.table.allMembers() : this.table.everybody())?.filter((member) =>
+      isShown(member, this.currentClub()),
+    ),
+  );
   protected readonly seasons = resource({
     params: () => (this.mobile() ? undefined : this.currentClub().club || undefined),
     loader: async () => {
