@@ -1,15 +1,14 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../data/home-page';
 
 /** Whose fixtures and results stand on the first page of the website. */
@@ -23,7 +22,7 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
           ><h1>{{ 'website.home.sections' | translate }}</h1></ion-title
         >
         <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
             <ion-icon slot="icon-only" name="close" />
           </ion-button>
         </ion-buttons>
@@ -85,11 +84,9 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <div class="actions">
-          <ion-button [disabled]="!labels()" (click)="submitDetails()">{{
-            'website.saveChanges' | translate
-          }}</ion-button>
-        </div>
+        <ion-button expand="block" [disabled]="!labels()" (click)="submitDetails()">{{
+          'website.saveChanges' | translate
+        }}</ion-button>
       </ion-toolbar>
     </ion-footer>
   `,
@@ -124,8 +121,7 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
     }
   `,
 })
-export class HomeSectionsPage extends ModalScreen<HomeSections> {
-  private readonly alerts = inject(AlertsService);
+export class HomeSectionsPage extends FormScreen<HomeSections> {
   private readonly language = inject(LanguageService);
 
   readonly sections = input.required<HomeSections>();
@@ -145,6 +141,7 @@ export class HomeSectionsPage extends ModalScreen<HomeSections> {
   protected readonly teamIds = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.sections().flatMap(({ teamContactLabelIds }) => teamContactLabelIds)),
   );
+  protected readonly hasChanges = signal(false);
   protected readonly openId = signal(0);
   protected readonly isPublic = isPublicTeam;
 
@@ -159,6 +156,7 @@ export class HomeSectionsPage extends ModalScreen<HomeSections> {
   /** A section without teams shows nothing, so they come into sight. */
   protected toggleSection(section: ContactLabel, isOn: boolean): void {
     const { contactLabelId } = section;
+    this.hasChanges.set(true);
     this.sectionIds.update((ids) => withId(ids, contactLabelId, isOn));
     if (section.displayTeam) return void this.togglePublic(section, isOn);
     const { teams = [] } = this.rows().find(({ section }) => section.contactLabelId === contactLabelId) ?? {};
@@ -170,6 +168,7 @@ export class HomeSectionsPage extends ModalScreen<HomeSections> {
   protected async togglePublic(team: ContactLabel, isOn: boolean): Promise<void> {
     const { contactLabelId, name } = team;
     const sectionId = this.rows().find(({ teams }) => teams.includes(team))?.section.contactLabelId;
+    this.hasChanges.set(true);
     this.teamIds.update((ids) => withId(ids, contactLabelId, isOn));
     if (!isOn) return;
     if (!isPublicTeam(team)) {
