@@ -100,7 +100,7 @@ export class ReelItemComponent extends ModalScreen<WebsiteFeature> {
   /** Those that went live first stand first: at once means before all of them. */
   private async turn(): Promise<number> {
     if (!this.makeActiveImmediately()) return Date.now();
-    const [first] = featuresIn('live', await this.promotes.findFeatures(false));
+    const [first] = featuresIn('live', await this.promotes.allFeatures());
     return first ? first.activated - 1 : Date.now();
   }
 
