@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { LanguageService } from '@app/platform/data/language.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it } from 'vitest';
 import { GeneralUtilsService } from './general-utils.service';
@@ -12,8 +13,20 @@ it('rewrites names', () => {
   ).toEqual(['badge (1)', 'badge (2)', 'badge (10)', 'badge (3)']);
   expect(utils.toTitleCase('ÉLITE under-12 otters')).toBe('Élite Under-12 Otters');
   expect(utils.toTitleCase(utils.toTitleCase("men's 1sts"))).toBe("Men's 1sts");
+  const title = 'A Wet Saturday, and Three Points: The Cup We Hoped For';
+  expect(utils.toTitleCase(title.toUpperCase())).toBe(title);
   expect(utils.camelize('  Play-cricket LEAGUE 2')).toBe('playCricketLeague2');
   expect(utils.isUpperCase('WE WIN 3-0')).toBe(true);
   const teams = ['U12', 'U14', 'U16'].map((name) => ({ name }));
   expect(utils.getTeamsSentence(teams, 'Fixture')).toMatch(/^U12, U14,? and U16$/);
+});
+
+it('leaves a Spanish title as it is written, but for its first letter', () => {
+  const language = { current: () => 'es' };
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService(), { provide: LanguageService, useValue: language }],
+  });
+  const utils = TestBed.inject(GeneralUtilsService);
+  expect(utils.toTitleCase('un sábado de lluvia en Sevilla')).toBe('Un sábado de lluvia en Sevilla');
+  expect(utils.toTitleCase('TRES PUNTOS')).toBe('Tres puntos');
 });

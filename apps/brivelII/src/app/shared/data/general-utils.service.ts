@@ -9,6 +9,11 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { type Observable, Subject } from 'rxjs';
 import { initials } from './person';
 
+/** Within an English title. */
+const smallWords = new Set(
+  'a an and as at but by for from in nor of off on or the to v via vs with'.split(' '),
+);
+
 /** Small functions that many screens share. */
 @Injectable({ providedIn: 'root' })
 export class GeneralUtilsService {
@@ -32,11 +37,25 @@ export class GeneralUtilsService {
     return `/${dravoVoucherId}`;
   }
 
-  /** "Under 12 Otters" from "under 12 OTTERS". */
+  /**
+   * "Under 12 Otters and Friends" from "under 12 OTTERS AND friends". In other languages than English only the first
+   * letter of a title is a capital.
+   */
   toTitleCase(text: string): string {
-    return text.toLowerCase().replace(/(^|[\s\-/(])(\p{L})/gu, (_, before: string, letter: string) => {
-      return before + letter.toUpperCase();
-    });
+    if (this.language.current() !== 'en') {
+      const plain = this.isUpperCase(text) ? text.toLowerCase() : text;
+      return plain.replace(/\p{L}/u, (letter) => letter.toUpperCase());
+    }
+    const all = text.toLowerCase();
+    return all.replace(
+      /(^|[\s\-/(])(\p{L}[\p{L}'’]*)/gu,
+      (found: string, before: string, word: string, at: number) => {
+        const isFirst = !/[^:.!?–—\s][ \t]*$/.test(all.slice(0, at));
+        const isLast = !all.slice(at + found.length).trim();
+        const staysSmall = smallWords.has(word) && !isFirst && !isLast;
+        return staysSmall ? found : before + word.charAt(0).toUpperCase() + word.slice(1);
+      },
+    );
   }
 
   isUpperCase(text: string): boolean {

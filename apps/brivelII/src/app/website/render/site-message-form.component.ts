@@ -23,6 +23,9 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
         <h3>{{ 'Thanks for your message!' | siteWord }}</h3>
         <p>{{ 'We will do our best to get back to you as soon as possible.' | siteWord }}</p>
       </div>
+      @if (!lists().length) {
+        <p class="note">{{ 'You can’t write to the club here yet.' | siteWord }}</p>
+      }
       <div class="row" [class.squeezeRows]="lists().length > 1">
         @if (lists().length > 1) {
           <label
@@ -62,9 +65,7 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
       <button class="button-brand" [attr.disabled]="lists().length ? null : ''">
         {{ 'SUBMIT' | siteWord }}
       </button>
-      <p class="note" role="status">
-        {{ lists().length ? '' : ('You can’t write to the club here yet.' | siteWord) }}
-      </p>
+      <p class="note" role="status"></p>
       <p class="note">
         {{ 'This site is protected by reCAPTCHA and the Google' | siteWord }}
         <a href="https://policies.google.com/privacy">{{ 'Privacy Policy' | siteWord }}</a>
