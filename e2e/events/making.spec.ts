@@ -100,14 +100,12 @@ test('the way back closes what is open before it leaves the page, and asks about
 test('a match is cancelled with its reason, and takes place after all', async ({ page, server }) => {
   await editMatch(page, server.world);
   server.trouble('cancelEventFixture', { refuse: 'Not now' });
-  const cancel = async () => {
-    await form(page).getByRole('button', { name: 'Cancel match' }).click();
-    await page.getByPlaceholder('Reason for cancellation').fill('Frozen pitch');
-    await page.getByRole('button', { name: 'Confirm', exact: true }).click();
-  };
-  await cancel();
+  await form(page).getByRole('button', { name: 'Cancel match' }).click();
+  await page.getByPlaceholder('Reason for cancellation').fill('Frozen pitch');
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
   await expect(page.getByText('Not now')).toBeVisible();
-  await cancel();
+  await expect(page.getByText('The match isn’t cancelled')).toBeVisible();
+  await page.getByRole('button', { name: 'Try again' }).click();
   await expect(form(page)).toBeHidden();
   await expect(shown(page, 'Frozen pitch')).toBeVisible();
 

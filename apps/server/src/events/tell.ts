@@ -45,7 +45,8 @@ export function tell(
   ];
   const place = [event.locationAddress?.venueName, event.matchLocation].filter(Boolean).join(', ');
   const teams = event.contactLabelIds.flatMap((id) => labels.get(id)?.name ?? []).join(', ');
-  const day = at(event.startDate).toFormat('cccc d LLLL');
+  const isFar = Math.abs(event.startDate - Date.now()) > 180 * 86_400_000;
+  const day = at(event.startDate).toFormat(isFar ? 'cccc d LLLL yyyy' : 'cccc d LLLL');
   const when = [[day, ...times].join(', '), teams, place].filter(Boolean).join(' · ');
   const about = `${when}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
   for (const [id, dependants] of readers) {

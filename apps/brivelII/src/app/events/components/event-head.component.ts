@@ -1,5 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -29,6 +30,7 @@ export class EventHeadComponent {
   private readonly texts = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);
   private readonly scores = inject(SimpleScoreService);
+  private readonly dates = inject(DateTimeService);
   private readonly labels = inject(EventRightsService).allLabels;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
@@ -53,6 +55,8 @@ export class EventHeadComponent {
     if (event.eventType !== 'Fixture' || !hasScore(event)) return undefined;
     return [scoreText(event.homeScore) || '0', scoreText(event.awayScore) || '0'];
   });
+  /** The shirt has no room for a year. */
+  protected readonly isFar = computed(() => this.dates.needsYear(this.event().startDate));
   /** In cricket the figures alone don't say who won. */
   protected readonly sentence = computed(() =>
     this.score() && this.sport() === CRICKET ? this.scores.sentence(this.event(), CRICKET) : '',

@@ -20,7 +20,7 @@ import { CompetitionsService } from '../data/competitions.service';
             <p>{{ 'events.editEvent.date' | translate }}</p>
             <h3>
               @if (days()[0]; as first) {
-                {{ first | dateTime: 'toFormat' : 'cccc d LLL' }}
+                {{ first | dateTime: 'dayWithYear' }}
                 @if (days().length > 1) {
                   {{ 'events.newEvent.multipleFixtures.andMore' | translate: { count: days().length - 1 } }}
                 }

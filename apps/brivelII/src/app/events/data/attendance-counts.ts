@@ -11,6 +11,7 @@ export interface AttendanceCounts {
   attended: number;
   paid: number;
   going: number;
+  /** Of a social with those who haven't answered: most never do. */
   maybe: number;
   notGoing: number;
   viewed: number;
@@ -29,6 +30,7 @@ export function countAttendance(
   const invited = [...known, ...missing];
   const answered = (answer: ResponseType) =>
     invited.filter(({ responseType }) => responseType === answer).length;
+  const unanswered = invited.filter(({ responseType }) => !responseType).length;
   const selected = invited.filter(isSelected).length;
   const isMatch = event.eventType === 'Fixture';
   return {
@@ -38,7 +40,7 @@ export function countAttendance(
     attended: isMatch ? 0 : selected,
     paid,
     going: answered('Yes'),
-    maybe: answered('Maybe'),
+    maybe: answered('Maybe') + (event.eventType === 'Social' ? unanswered : 0),
     notGoing: answered('No'),
     viewed: invited.filter(({ lastViewedDate = -1 }: EventUser) => lastViewedDate > 0).length,
     left: Math.max(0, (event.spacesAvailable ?? 0) - paid),

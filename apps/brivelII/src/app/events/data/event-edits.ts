@@ -1,6 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
+import { isSame } from './match-result';
 
 /** What a person has changed of an event, and not saved yet. */
 export type EventEdits = Partial<EventFixture>;
@@ -19,6 +20,14 @@ export function withEdits(event: EventFixture, edits: EventEdits): EventFixture 
     }),
     ...(edits.publishOptions && { publishOptions: { ...event.publishOptions, ...edits.publishOptions } }),
   };
+}
+
+/** Without what is again as everybody has it. */
+export function realEdits(stored: EventFixture, edits: EventEdits): EventEdits {
+  const edited = withEdits(stored, edits);
+  const names = Object.keys(edits) as (keyof EventFixture)[];
+  const left = names.filter((name) => !isSame(edited[name], stored[name]));
+  return Object.fromEntries(left.map((name) => [name, edits[name]]));
 }
 
 /** The first value of a time that isn't set. */

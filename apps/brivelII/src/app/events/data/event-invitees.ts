@@ -18,7 +18,7 @@ import type {
 } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
 import { EventSync } from './event-sync';
-import { fillUsers, putUser, withInvited, withPayments } from './invited';
+import { fillUsers, putUser, sellsPlaces, withInvited, withPayments } from './invited';
 
 /** The invited people of an event are asked for again after this time, and its invoices after the other. */
 const INVITED_HOLD = 3000;
@@ -226,9 +226,8 @@ export abstract class EventInvitees extends EventSync {
     refresh = false,
   ): Promise<boolean> {
     const event = this.known(eventFixtureId);
-    const { eventUsersData, spacesAvailable = 0, stripeProductIds } = event ?? {};
-    const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-    if (!eventUsersData || !sells || (!refresh && isFresh(eventUsersData))) return false;
+    const eventUsersData = event?.eventUsersData;
+    if (!eventUsersData || !sellsPlaces(event) || (!refresh && isFresh(eventUsersData))) return false;
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, refresh);
     const paymentData = summaries && summaries[0];
     const now = this.known(eventFixtureId);

@@ -8,7 +8,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, it } from 'vitest';
 import { cleanCompetition, fromLeague } from './competition-form';
 import { dateTable } from './date-table';
-import { differences, firstTime, movedTo, timeOnDay, withEdits } from './event-edits';
+import { differences, firstTime, movedTo, realEdits, timeOnDay, withEdits } from './event-edits';
 import { fromUserType, roleOptions, toUserType } from './event-roles';
 import { fieldsOf, sameChangeFor } from './event-saving';
 import { eventTable, inviteTable } from './event-tables';
@@ -78,6 +78,7 @@ it('lets what others change show through what somebody edits', () => {
   expect(shown).toMatchObject({ opponent: 'Oxley United', kit: 'Red' });
   expect(shown.responseOptions).toEqual({ spaces: 20, limitManagers: true });
   expect(differences(match(), theirs)).toEqual(['opponent', 'responseOptions']);
+  expect(realEdits(theirs, { ...edits, responseOptions: { spaces: 0 } })).toEqual({ kit: 'Red' });
 });
 
 it('sends only what changed, as it travels', () => {

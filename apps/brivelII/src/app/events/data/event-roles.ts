@@ -35,9 +35,11 @@ export function fromUserType(userType: string | null | undefined): RoleOption | 
 
 /** What the invitation makes of somebody, from their role on the team. */
 export function inviteRole(
-  { originalRoleInTeam, roleInTeam = '', player }: EventUser,
+  { originalRoleInTeam, roleInTeam = '', player, userType }: EventUser,
   manager: boolean,
 ): { name: string; player: boolean; manager: boolean } {
   const name = originalRoleInTeam ?? roleInTeam;
-  return { name, player: !!player || /player/i.test(name), manager };
+  // The part that they were given in the event says nothing about their invitation.
+  const plays = userType ? !name : !!player;
+  return { name, player: plays || /player/i.test(name), manager };
 }

@@ -85,3 +85,15 @@ function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
     }),
   );
 }
+
+/** An event on which a place costs something. */
+export const sellsPlaces = ({ spacesAvailable = 0, stripeProductIds }: EventFixture): boolean =>
+  spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+
+/** Who has neither paid for a place nor been asked to. Unknown, and so false, before the invoices are there. */
+export const lacksTicket = (event: EventFixture, { paid, unPaidInvoice }: EventUser): boolean =>
+  event.eventType !== 'Fixture' &&
+  sellsPlaces(event) &&
+  !!event.eventUsersData?.paymentData &&
+  !paid &&
+  !unPaidInvoice;

@@ -36,6 +36,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventFeesService } from '../data/event-fees.service';
+import { lacksTicket, sellsPlaces } from '../data/invited';
 
 const BLOCK = 80;
 
@@ -123,16 +124,15 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   /** An event that sells places, once its people are known. */
   private readonly ticketed = computed(() => {
-    const { eventFixtureId, spacesAvailable = -1, stripeProductIds, eventUsersData } = this.only() ?? {};
-    const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-    return sells && eventUsersData ? eventFixtureId : undefined;
+    const event = this.only();
+    return event?.eventUsersData && sellsPlaces(event) ? event.eventFixtureId : undefined;
   });
   /** Who is here, has not paid, and was not asked to. */
   private readonly withoutTicket = computed(() =>
-    this.ticketed() && !this.isMatch() && this.only()?.eventUsersData?.paymentData
+    this.only()
       ? this.register
           .rows()
-          .filter(({ isPresent, eventUser: { paid, unPaidInvoice } }) => isPresent && !paid && !unPaidInvoice)
+          .filter(({ isPresent, event, eventUser }) => isPresent && lacksTicket(event, eventUser))
           .map(({ eventUser }) => eventUser.userAccountId)
       : [],
   );
@@ -307,6 +307,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const isOpen = !!unPaidInvoice || this.isAutoPaid({ ...user, paidInvoice, unPaidInvoice });
     const amount = paidInvoice && !isOpen ? this.money.format(paidInvoice.amount, paidInvoice.currency) : '';
     return `${amount} ${concession}`.trim();
+  }
+
+  /** Who comes, or is here, and has no place. */
+  protected hasNoTicket({ isPresent, event, eventUser }: RegisterRow): boolean {
+    return (isPresent || eventUser.responseType === 'Yes') && lacksTicket(event, eventUser);
   }
 
   /** The member's monthly payment takes it. */

@@ -37,6 +37,7 @@ import {
   type EventTime,
   firstTime,
   movedTo,
+  realEdits,
   timeOnDay,
   withEdits,
 } from '../data/event-edits';
@@ -154,11 +155,15 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
   });
-  protected readonly requiresPayment = linkedSignal(() => {
-    const { spacesAvailable = 0, stripeProductIds } = this.base() ?? {};
-    return spacesAvailable > 0 || !!stripeProductIds?.length;
+  /** What was switched here holds, also while there is no number yet. */
+  private readonly switched = signal<{ payment?: boolean; spaces?: boolean }>({});
+  protected readonly requiresPayment = computed(() => {
+    const { spacesAvailable = 0, stripeProductIds } = this.event() ?? {};
+    return this.switched().payment ?? (spacesAvailable > 0 || !!stripeProductIds?.length);
   });
-  protected readonly limitedSpaces = linkedSignal(() => (this.base()?.responseOptions?.spaces ?? 0) > 0);
+  protected readonly limitedSpaces = computed(
+    () => this.switched().spaces ?? (this.event()?.responseOptions?.spaces ?? 0) > 0,
+  );
   /** As it was typed: a field that is given back a tidied text loses the space before the next word. */
   private readonly typed = signal<{ kit?: string; notes?: string }>({});
   protected readonly decodedKit = computed(() => this.typed().kit ?? noteText(this.event()?.kit));
@@ -183,6 +188,9 @@ export class EditEventComponent extends ModalScreen<void> {
       !!this.club().clientSettings?.['managersDeleteEvents']
     );
   });
+
+  /** Why the event is off, as it was typed before. */
+  private reason = '';
 
   /** The last try to save failed. */
   protected readonly unsaved = signal(false);
@@ -226,16 +234,20 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected change(fields: EventEdits): void {
     this.missing.set(undefined);
-    this.edits.update((edits) => ({
-      ...edits,
-      ...fields,
-      ...(fields.responseOptions && {
-        responseOptions: { ...edits.responseOptions, ...fields.responseOptions },
-      }),
-      ...(fields.publishOptions && {
-        publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
-      }),
-    }));
+    this.edits.update((edits) => {
+      const changed = {
+        ...edits,
+        ...fields,
+        ...(fields.responseOptions && {
+          responseOptions: { ...edits.responseOptions, ...fields.responseOptions },
+        }),
+        ...(fields.publishOptions && {
+          publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
+        }),
+      };
+      const stored = this.isNew() ? undefined : this.base();
+      return stored ? realEdits(stored, changed) : changed;
+    });
   }
 
   protected updateOpponent(opponent: string): void {
@@ -330,14 +342,16 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected switchPayment(isOn: boolean): void {
     if (isOn === this.requiresPayment()) return;
-    this.requiresPayment.set(isOn);
-    this.limitedSpaces.set(false);
-    this.change({ spacesAvailable: 0, responseOptions: { spaces: 0 } });
+    // The places stay, whether they cost something or not.
+    const { spacesAvailable = 0, responseOptions } = this.event() ?? {};
+    const spaces = spacesAvailable || responseOptions?.spaces || 0;
+    this.switched.set({ payment: isOn, spaces: !isOn && spaces > 0 });
+    this.change({ spacesAvailable: isOn ? spaces : 0, responseOptions: { spaces: isOn ? 0 : spaces } });
   }
 
   protected switchSpaces(isOn: boolean): void {
     if (isOn === this.limitedSpaces()) return;
-    this.limitedSpaces.set(isOn);
+    this.switched.update((switched) => ({ ...switched, spaces: isOn }));
     this.change({ responseOptions: { spaces: isOn ? 20 : 0 } });
   }
 
@@ -496,6 +510,29 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     if (!event) return;
     const { eventType } = event;
+    const reason = await this.askReason(eventType);
+    if (reason === undefined) return;
+    // Who turns away believes that it is off: this stays until they have read it.
+    while (!(await this.callOff(event, reason))) {
+      const isAgain = await this.alerts.confirm(
+        `events.editEvent.${eventType}NotCancelled`,
+        'events.editEvent.nobodyKnows',
+        'Try again',
+        'Back',
+      );
+      if (!isAgain) return;
+    }
+    void this.toasts.presentToast(`events.editEvent.${eventType}Cancelled`);
+    await this.close();
+  }
+
+  private async callOff(event: EventFixture, reason: string): Promise<boolean> {
+    if ((await this.offline.checkNow({ tells: false })).offline) return false;
+    return !!(await this.loader.withLoader(() => this.changes.cancel(event, reason)));
+  }
+
+  /** Undefined when the person turned back. */
+  private async askReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
     const alert = await this.alerts.create({
       header: `events.editEvent.cancel${eventType}`,
       message: this.isOver() ? '' : 'events.editEvent.cancelTells',
@@ -505,6 +542,7 @@ export class EditEventComponent extends ModalScreen<void> {
           type: 'textarea',
           name: 'reason',
           placeholder: this.language.text('events.editEvent.cancelReason'),
+          value: this.reason,
           attributes: { maxlength: 75, rows: 3 },
         },
       ],
@@ -515,12 +553,9 @@ export class EditEventComponent extends ModalScreen<void> {
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values: { reason?: string } }>();
-    if (role !== 'confirm' || (await this.offline.checkNow()).offline) return;
-    const reason = data?.values.reason?.trim() ?? '';
-    if (await this.loader.withLoader(() => this.changes.cancel(event, reason))) {
-      void this.toasts.presentToast(`events.editEvent.${eventType}Cancelled`);
-      await this.close();
-    }
+    if (role !== 'confirm') return undefined;
+    this.reason = data?.values.reason?.trim() ?? '';
+    return this.reason;
   }
 
   private async unCancelEvent(): Promise<void> {

@@ -38,7 +38,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { isSelected } from '@common/events';
-import type { EventFixture, ResponseType } from '@common/wire/events';
+import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
@@ -54,6 +54,7 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventSelectionService } from '../data/event-selection.service';
 import { type MemberMark, marksOf, memberMarks } from '../data/member-marks';
+import { lacksTicket } from '../data/invited';
 import { isDraft } from '../data/teamsheet.service';
 import { EventViewService } from '../data/event-view.service';
 import type { InviteeRow, SortChoice } from '../data/invitee-order';
@@ -383,6 +384,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'setUpMatchFee',
         () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
       ]),
+      ...when(lacksTicket(event, eventUser), ['assignTicket', () => this.assignTicket(eventUser, event)]),
       ...when(isPicked(row), [
         isMatch ? 'unselect' : 'notAttended',
         () => selection.unselect(row),
@@ -390,6 +392,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       ]),
       ...when(!isPicked(row), ['remove', () => selection.remove(row), 'destructive']),
     ];
+  }
+
+  private async assignTicket({ userAccountId }: EventUser, { eventFixtureId }: EventFixture): Promise<void> {
+    await this.fees.charge(eventFixtureId, { people: [userAccountId] });
+    await this.events.checkPaymentData({ eventFixtureId }, true);
   }
 
   /** Opens the chat with a member, with words about the event that are ready to be sent. */

@@ -12,6 +12,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
+import { isWaiting } from '@common/members';
 import type { ClubMedia } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
 import type { NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
@@ -127,6 +128,15 @@ export abstract class NewsfeedSync {
         distinctUntilChanged(),
       )
       .subscribe(() => this.publish());
+    // What was refused in the waiting room is open now.
+    this.user.currentUser
+      .pipe(
+        map(isWaiting),
+        distinctUntilChanged(),
+        skip(1),
+        filter((waits) => !waits),
+      )
+      .subscribe(() => this.quietly(this.refreshNewsFeed()));
     this.followHandles();
     this.subToCommentUpdated();
     combineLatest([this.view, this.book.viewAddressBook, this.user.currentUser]).subscribe(

@@ -116,6 +116,15 @@ export class DateTimeService {
     return capitalised(this.toFormat(time, isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy'));
   }
 
+  /** "Friday 7 Jan", and with its year where one could take it for another's. */
+  dayWithYear(time: number): string {
+    return this.toFormat(time, this.needsYear(time) ? 'cccc d LLL yyyy' : 'cccc d LLL');
+  }
+
+  needsYear(time: number): boolean {
+    return Math.abs(this.diffDays(time)) > 180;
+  }
+
   /** When a Facebook post was made, from its `created_time`. */
   socialFormat(text: string): number {
     return DateTime.fromISO(text).toMillis();

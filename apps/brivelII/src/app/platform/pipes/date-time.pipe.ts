@@ -38,7 +38,8 @@ export class DateTimePipe implements PipeTransform {
   }
 }
 
-type TextMode = 'weekDayShort' | 'monthShort' | 'birthday' | 'moreDays' | 'toISO' | 'dayDivider';
+type TextMode =
+  'weekDayShort' | 'monthShort' | 'birthday' | 'moreDays' | 'toISO' | 'dayDivider' | 'dayWithYear';
 
 const operations: Record<string, keyof DateTimeService> = {
   toRelative: 'toRelative',
@@ -54,4 +55,5 @@ const operations: Record<string, keyof DateTimeService> = {
   moreDays: 'moreDays',
   toISO: 'toISO',
   dayDivider: 'dayDivider',
+  dayWithYear: 'dayWithYear',
 };

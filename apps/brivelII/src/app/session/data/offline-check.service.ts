@@ -16,8 +16,8 @@ export class OfflineCheckService {
   private readonly language = inject(LanguageService);
   private notice?: Promise<void>;
 
-  /** Asks before something that needs the server, and tells the person when it isn't there. */
-  async checkNow(): Promise<{ offline: boolean }> {
+  /** Asks before something that needs the server, and tells the person when it isn't there, if the caller doesn't. */
+  async checkNow({ tells = true } = {}): Promise<{ offline: boolean }> {
     const check = firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
     const late = new Promise<'late'>((resolve) => setTimeout(() => resolve('late'), atOnce));
     if ((await Promise.race([check, late])) === 'late') {
@@ -27,7 +27,7 @@ export class OfflineCheckService {
     }
     const offline = !(await check);
     // One notice is enough for all that ask at the same time.
-    if (offline) this.notice ??= this.tell().finally(() => (this.notice = undefined));
+    if (offline && tells) this.notice ??= this.tell().finally(() => (this.notice = undefined));
     return { offline };
   }
 

@@ -25,10 +25,13 @@ import {
   distinctUntilChanged,
   distinctUntilKeyChanged,
   filter,
+  first,
   firstValueFrom,
   type Observable,
   of,
+  race,
   ReplaySubject,
+  timer,
 } from 'rxjs';
 import { renewClubRecord } from './club-record';
 import { ClubRecordsService } from './club-records.service';
@@ -504,8 +507,9 @@ export class UserAccountService {
   }
 
   private async warnWhenOffline(turn: number): Promise<void> {
-    await wait(5000);
-    if (turn !== this.turn || this.socket.connected === 'isOpenWs') return;
+    // What was open once isn't blocked: then the connection broke, which the bar says.
+    const opened = this.socket.socketConnected.pipe(first((state) => state === 'isOpenWs'));
+    if ((await firstValueFrom(race(opened, timer(5000)))) || turn !== this.turn) return;
     if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
     // The alert says it all.
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;

@@ -1,4 +1,16 @@
-import { Component, computed, effect, inject, input, resource, signal, untracked } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  resource,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -130,8 +142,15 @@ export class AttendanceReportComponent {
     () => new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact])),
   );
 
+  private readonly table = viewChild<ElementRef<HTMLElement>>('table');
+
   constructor() {
     void this.book.whole();
+    // The last dates are those that people ask about.
+    afterRenderEffect(() => {
+      const element = this.table()?.nativeElement;
+      if (element && this.clubEvents()) element.scrollLeft = element.scrollWidth;
+    });
     // A tool of managers, whoever has its address.
     effect(() => {
       const team = this.team();
