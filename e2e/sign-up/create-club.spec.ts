@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 
 test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await signUp(page, server.world);
-  await fillDetails(page, '+44 7700 900777');
+  await fillDetails(page, '+44 7700 900767');
   await page.getByRole('radio', { name: 'Several teams under one roof' }).click();
   await next(page);
 
@@ -14,6 +14,10 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
   await page.getByRole('radio', { name: 'Rugby' }).click();
   await page.getByRole('button', { name: 'Create it' }).click();
+  await page.getByRole('button', { name: 'Wrong number? Change it' }).click();
+  await page.getByRole('alertdialog').getByRole('textbox').fill('07700 900777');
+  await page.getByRole('button', { name: 'Send a new code' }).click();
+  await expect(page.getByText('+447700900777')).toBeVisible();
   await proveNumber(page, server.world);
 
   await page.getByLabel('TEAM NAME').first().fill('First fifteen');
@@ -26,6 +30,9 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   // What only members need to know is asked for now.
   await expect(page.getByRole('textbox', { name: 'Full name' })).toHaveValue('Ana Ruiz de la Vega');
 
+  expect(server.world.personNamed('Ana Ruiz de la Vega').mobiles).toMatchObject([
+    { number: '+447700900777' },
+  ]);
   const club = server.world.clubs.get('riversiderovers');
   expect(club).toMatchObject({
     title: 'Riverside Rovers',

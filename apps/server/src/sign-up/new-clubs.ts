@@ -17,7 +17,7 @@ export const newClubPaths = (world: World): Paths => ({
     const field = (name: string) => (query.get(name) ?? '').trim();
     insist(field('recaptchaToken') === humanToken('PushCreateClub'), 'This does not look like a person');
     const made = madeOf(world).get(field('uuid'));
-    if (made) return made;
+    if (made) return correct(world, made, field('mobileNumber')) ?? made;
     const title = field('title');
     if (title.length < 5 || title.length > longestTitle) {
       return { errorMessage: `The name of a club has 5 to ${longestTitle} letters` };
@@ -35,10 +35,8 @@ export const newClubPaths = (world: World): Paths => ({
     if (!known && !/^[^\s@]+@[^\s@]+$/.test(email))
       return { errorMessage: 'This is no e-mail address', errorField: 'email' };
     const mobileNumber = field('mobileNumber');
-    const owner = mobileNumber ? ownerOf(world, mobileNumber) : undefined;
-    if (owner && owner !== known) {
-      return { errorMessage: 'This phone number belongs to somebody else', errorField: 'mobileNumber' };
-    }
+    const taken = belongsToOther(world, mobileNumber, known);
+    if (taken) return taken;
 
     const creator = known ?? register(world, email);
     if (!known && password) setPassword(world, creator.userAccountId, password);
@@ -82,6 +80,22 @@ export const newClubPaths = (world: World): Paths => ({
     return answer;
   },
 });
+
+/** Whoever mistyped their number gets no code, and sends their club again with the right one. */
+function correct(world: World, { newClubBean }: NewClubAnswer, number: string): NewClubAnswer | undefined {
+  const creator = world.accounts.get(newClubBean?.currentUserAccountId ?? 0);
+  const [first] = creator?.mobiles ?? [];
+  if (!first || first.mobileVerified || !number || first.number === number) return undefined;
+  const taken = belongsToOther(world, number, creator);
+  if (!taken) first.number = number;
+  return taken;
+}
+
+function belongsToOther(world: World, number: string, person?: Account): NewClubAnswer | undefined {
+  const owner = number ? ownerOf(world, number) : undefined;
+  if (!owner || owner === person) return undefined;
+  return { errorMessage: 'This phone number belongs to somebody else', errorField: 'mobileNumber' };
+}
 
 function complete(creator: Account, field: (name: string) => string, mobileNumber: string): void {
   creator.firstName ||= field('firstName');

@@ -9,8 +9,8 @@ import type { OnboardingSlide } from './data/onboarding-slides';
 export const completeProfile: Modal<object, void> = () =>
   import('./pages/complete-profile.page').then((m) => m.CompleteProfileComponent);
 
-/** What a check answers that failed or was given up. */
-export type NotValid = { result: 'notValid'; userAccountId: -1 };
+/** What a check answers that failed or was given up, perhaps because the code went to a mistyped number. */
+export type NotValid = { result: 'notValid'; userAccountId: -1; mistyped?: boolean };
 
 /** Open these so that a tap beside them doesn't throw a half-typed code away. */
 export const stays: Look = { backdropDismiss: false };
@@ -24,6 +24,7 @@ export const validateSms: Modal<
     showBack: boolean;
     email: boolean;
     isKnown?: boolean;
+    mayCorrect?: boolean;
   },
   CodeProof | NotValid
 > = () => import('./pages/validate-sms.page').then((m) => m.ValidateSmsComponent);

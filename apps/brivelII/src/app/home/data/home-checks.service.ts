@@ -9,6 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
+import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
 import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstKnown } from '@common/first-known';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -27,6 +28,7 @@ export class HomeChecksService {
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly clubSetup = inject(NewClubSetupService);
   private readonly family = inject(FamilyService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
@@ -126,11 +128,14 @@ export class HomeChecksService {
   /** They may lead away from here. */
   private async afterOtherQuestions(): Promise<void> {
     let question: HTMLIonAlertElement | undefined;
+    // Whether to finish a new club is asked in the first seconds of a start, if at all.
+    let patience = (await this.clubSetup.pendingStep()) === undefined ? 1 : 10;
     do {
       await new Promise((over) => setTimeout(over, 500));
       question = await this.alerts.getTop();
       await question?.onDidDismiss();
-    } while (question);
+      patience = question ? 1 : patience - 1;
+    } while (patience && !this.onWelcome());
   }
 
   private onWelcome(): boolean {

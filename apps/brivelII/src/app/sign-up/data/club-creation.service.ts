@@ -14,7 +14,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
-import type { PhoneValue } from '@app/shared/data/phone-value';
+import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isStockImage } from '@common/branding';
@@ -43,7 +43,7 @@ const wait = (milliseconds: number) => new Promise<void>((over) => setTimeout(ov
 /** What a person types before the club is there. It outlives a reload, but not the window. */
 const draftKey = 'newClub';
 interface Draft {
-  /** One club is made of it, however often it is sent. */
+  /** One club is made of it, however often it is sent, also with a corrected phone number. */
   uuid: string;
   step: number;
   firstName: string;
@@ -251,7 +251,6 @@ export class ClubCreation {
     }
     const { club } = newClubBean;
     sessionStorage.removeItem(draftKey);
-    this.uuid = crypto.randomUUID();
     this.user = this.creator(answer);
     this.session.setLastClub(club);
     const [mobile] = this.user.mobiles;
@@ -351,17 +350,45 @@ export class ClubCreation {
     const numberObj = mobile?.e164Number ?? mobile?.number ?? '';
     const proof = await this.modals.open(
       validateSms,
-      { numberObj, clientShouldSMS, codeLength, showBack: false, email: false },
+      { numberObj, clientShouldSMS, codeLength, showBack: false, email: false, mayCorrect: true },
       stays,
     );
+    if (proof && 'result' in proof && proof.mistyped) {
+      const corrected = await this.askNumber(numberObj);
+      if (!corrected) return this.smsSent(clubCode, clientShouldSMS, codeLength);
+      this.mobile.set(corrected);
+      return this.create();
+    }
     if (!proof || 'result' in proof) return this.giveUp(clubCode);
     await this.signIn(proof, clubCode, this.remember());
     this.user = (await this.signedIn()) ?? this.user;
     await this.clubCreated(clubCode);
   }
 
+  private async askNumber(before: string): Promise<PhoneValue | undefined> {
+    const country = this.mobile()?.countryCode ?? '';
+    let read: PhoneValue | undefined;
+    const alert = await this.alerts.create({
+      header: 'signUp.sms.yourNumber',
+      cssClass: 'confirmation-popup grow',
+      backdropDismiss: false,
+      inputs: [{ name: 'number', type: 'tel', value: before, attributes: { autocomplete: 'tel' } }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        {
+          text: 'signUp.code.sendAgain',
+          role: 'go',
+          handler: ({ number }: { number: string }) => !!(read = readPhone(number, country)),
+        },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'go' ? read : undefined;
+  }
+
   /** The club is there all the same: who is signed in finds it in the app, and is reminded to finish it. */
   private async giveUp(clubCode: string): Promise<void> {
+    this.uuid = crypto.randomUUID();
     void this.toast.presentToast('signUp.mobileError');
     const { userAccountId } = this.session.getCurrentUser();
     const club = userAccountId ? await this.enter(clubCode) : undefined;
@@ -372,6 +399,7 @@ export class ClubCreation {
 
   /** Goes on with a club that the server has made, once it is among the person's clubs. */
   private async clubCreated(clubCode: string): Promise<void> {
+    this.uuid = crypto.randomUUID();
     if (!this.freeFolderCode) this.signUpStep.set(4);
     const club = await this.loader.withLoader(() => this.enter(clubCode), 30_000);
     if (!club) {

@@ -61,6 +61,8 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   readonly email = input(false);
   /** The person joins with a number that has an account already, and wonders why a code is asked for. */
   readonly isKnown = input<boolean>();
+  /** Whoever opened this can take another number. */
+  readonly mayCorrect = input(false);
   readonly socialData = input<SocialData>();
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
@@ -108,6 +110,10 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   ionViewDidEnter(): void {
     this.boxes().focus();
+  }
+
+  protected async correct(): Promise<void> {
+    await this.close({ ...notValid, mistyped: true });
   }
 
   protected async onCancel(): Promise<void> {
