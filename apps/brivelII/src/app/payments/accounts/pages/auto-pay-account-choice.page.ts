@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -14,7 +15,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
 /** The second step: to which account the monthly payments go. */
 @Component({
   selector: 'app-auto-pay-account-choice',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, KnownComponent, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -53,9 +54,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
           <p class="card">{{ 'autoPay.setUp.noAccount' | translate }}</p>
         }
       } @else {
-        <ion-list aria-busy="true"
-          ><ion-item><ion-skeleton-text /></ion-item
-        ></ion-list>
+        <app-known [of]="accounts" (again)="accounts.reload()" />
       }
     </ion-content>
     <ion-footer>
@@ -82,12 +81,13 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
         this.cards.getClubConnectedAccounts(),
         this.debits.getClubConnectedAccounts(),
       ]);
+      // Without one of them a club might be told to connect what it has.
+      if (!cards || !debits) return false;
       return [
-        ...(cards || []).map(
-          ({ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email }) =>
-            option('STRIPE', id, `${name}: ${email}`),
+        ...cards.map(({ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email }) =>
+          option('STRIPE', id, `${name}: ${email}`),
         ),
-        ...(debits || [])
+        ...debits
           .filter(({ deleted }) => deleted < 1)
           .map(({ goCardlessAccountId: id, email }) => option('GOCARDLESS', id, `${email} - ${id}`)),
       ];
@@ -97,12 +97,12 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
   /** The present one, or the first. */
   protected readonly selected = linkedSignal(() => {
     const before = this.before.value();
-    const keys = (this.accounts.value() ?? []).map(({ key }) => key);
+    const keys = (this.accounts.value() || []).map(({ key }) => key);
     const key = before && `${before.handler}:${before.accountId}`;
     return key && keys.includes(key) ? key : (keys[0] ?? '');
   });
   protected readonly chosen = computed(() =>
-    this.accounts.value()?.find(({ key }) => key === this.selected()),
+    (this.accounts.value() || []).find(({ key }) => key === this.selected()),
   );
 
   constructor() {

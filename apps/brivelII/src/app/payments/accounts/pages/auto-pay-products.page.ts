@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -15,7 +16,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
 /** The last step: which of the season's products are taken monthly. */
 @Component({
   selector: 'app-autopay-products',
-  imports: [ionic, MoneyPipe, TranslatePipe],
+  imports: [ionic, KnownComponent, MoneyPipe, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -36,10 +37,8 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
     </ion-header>
     <ion-content>
       <p>{{ 'autoPay.setUp.productsText' | translate }}</p>
-      @if (products.isLoading()) {
-        <ion-list aria-busy="true"
-          ><ion-item><ion-skeleton-text /></ion-item
-        ></ion-list>
+      @if (!products.value()) {
+        <app-known [of]="products" (again)="products.reload()" />
       } @else {
         <h2 class="head">{{ 'autoPay.setUp.products' | translate }}</h2>
         @if (availableProducts().length) {

@@ -1,5 +1,6 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -14,7 +15,7 @@ import { XeroApiService } from '../data/xero-api.service';
 /** The club's accounting system: what the server writes into it, and where. */
 @Component({
   selector: 'app-xero-link',
-  imports: [ionic, DateTimePipe, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, DateTimePipe, NotLoadedComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './xero-link.page.html',
 })
 export class XeroLinkPage {

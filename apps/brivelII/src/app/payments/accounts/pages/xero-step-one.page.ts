@@ -1,5 +1,6 @@
 import { Component } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -13,7 +14,12 @@ import { TranslatePipe } from '@ngx-translate/core';
     <ion-content>
       <ol>
         <li>{{ 'accounting.step.menu' | translate }}</li>
-        <li>{{ 'accounting.step.enable' | translate }}</li>
+        <li>
+          {{ 'accounting.step.enable' | translate }}
+          <p class="card" aria-hidden="true">
+            <ion-icon name="checkbox-outline" />{{ 'accounting.step.option' | translate }}
+          </p>
+        </li>
         <li>{{ 'accounting.step.save' | translate }}</li>
       </ol>
     </ion-content>
@@ -26,6 +32,17 @@ import { TranslatePipe } from '@ngx-translate/core';
     </ion-footer>
   `,
   styles: `
+    .card {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      margin-block-start: var(--space-3);
+    }
+    ion-icon {
+      flex: none;
+      font-size: 24px;
+      color: var(--first-text);
+    }
     ol {
       display: grid;
       gap: var(--space-4);

@@ -3,22 +3,16 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { DeferredDrawingComponent } from '../components/deferred-drawing.component';
 import { deferredLimits } from '../products.screens';
-
-const slides = {
-  limits: { key: 'limits', img: 'options-outline' },
-  defer: { key: 'defer', img: 'time-outline' },
-  reached: { key: 'reached', img: 'card-outline' },
-};
 
 /** How payments are put off: for members, and for who sets the limits. */
 @Component({
   selector: 'app-deferred-payments-explainer',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, DeferredDrawingComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './deferred-explainer.page.html',
   styleUrl: './deferred-explainer.page.css',
 })
@@ -35,7 +29,7 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
     () => !this.forceUserView() && this.administrators.isVoucherAdmin(this.user()),
   );
   protected readonly deferredInfo = computed(() =>
-    this.isAdmin() ? [slides.limits, slides.defer, slides.reached] : [slides.defer, slides.reached],
+    this.isAdmin() ? (['limits', 'defer', 'reached'] as const) : (['defer', 'reached'] as const),
   );
   protected readonly activeIndex = signal(0);
   protected readonly isEndSlide = computed(() => this.activeIndex() >= this.deferredInfo().length - 1);
