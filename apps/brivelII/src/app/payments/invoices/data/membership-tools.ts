@@ -127,17 +127,23 @@ export const membershipTools: MembershipTool[] = [
     icon: 'help-circle-outline',
     run: async (table, app) => {
       const text = (key: string) => app.get(LanguageService).text(`paymentCentre.search.${key}`);
+      const more = [
+        ...(table.usesAutoPay() ? ['autoPay'] : []),
+        ...(table.club().registrationSettings?.newMembersInactive ? ['inactive'] : []),
+      ];
       const alert = await app.get(AlertsService).create({
         header: 'paymentCentre.search.title',
-        message: markup`${text('explain')}${table.usesAutoPay() ? markup`<br/><br/>${text('autoPay')}` : ''}`,
+        message: more.reduce((all, key) => markup`${all}<br/><br/>${text(key)}`, markup`${text('explain')}`),
         buttons: [
           ...(table.searchHelp() ? [] : [{ text: 'paymentCentre.search.showHelp', role: 'show' }]),
           { text: 'Ok', role: 'cancel' },
         ],
       });
       await alert.present();
-      if ((await alert.onDidDismiss()).role === 'show')
-        await app.get(PaymentCenterService).updateSavedSearchHelp(true);
+      if ((await alert.onDidDismiss()).role !== 'show') return;
+      table.searchList.set([]);
+      table.typed.set('');
+      await app.get(PaymentCenterService).updateSavedSearchHelp(true);
     },
   },
 ];

@@ -30,6 +30,7 @@ import type { Known } from '@common/first-known';
 import { fullName, labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DeferredService } from '../../accounts/data/deferred.service';
@@ -72,23 +73,23 @@ const HEAD = 40;
 
 const reportColumns = (): CentreColumns =>
   columnsOf({
-    created: [1, 1, 96],
+    created: [1, 1, 84],
     dueDate: [1, 0, 96],
-    paidDate: [1, 1, 96],
+    paidDate: [1, 1, 84],
     refundedDate: [1, 0, 96],
-    reference: [1, 1, 86],
+    reference: [1, 1, 84],
     memberId: [1, 0, 104],
-    memberName: [1, 1, 160],
+    memberName: [1, 1, 148],
     age: [1, 0, 82],
     guardians: [1, 0, 200],
     teams: [1, 0, 200],
     sections: [1, 0, 200],
-    productDetail: [1, 1, 300],
+    productDetail: [1, 1, 290],
     productDescription: [1, 0, 300],
     accRef: [1, 0, 200],
     notes: [1, 0, 300],
-    method: [1, 1, 128],
-    amount: [1, 1, 82],
+    method: [1, 1, 122],
+    amount: [1, 1, 86],
     transFee: [1, 1, 70],
     brivelFee: [1, 1, 74],
     vatAmount: [1, 1, 58],
@@ -99,6 +100,8 @@ const sortKeys: Partial<Record<string, ReportSort>> = {
   ...{ created: 'createdDate', dueDate: 'dueDate', paidDate: 'paidDate', refundedDate: 'refundedDate' },
   ...{ memberName: 'fullName', productDetail: 'productTitle' },
 };
+/** These may need a second line. */
+const wordy = ['productDetail', 'productDescription', 'method', 'notes', 'failNotes'];
 const sums = ['amount', 'transFee', 'brivelFee', 'vatAmount', 'netAmount'];
 
 const searches = ['paidDate', 'createdDate', 'dueDate', 'deferred'] as const;
@@ -113,6 +116,17 @@ const fields: Record<SearchType, string> = {
   imports: [ionic, DateRangeComponent, MoneyPipe, NotLoadedComponent, TranslatePipe],
   templateUrl: './centre-reports.page.html',
   styleUrl: '../../../shared/components/centre-table.css',
+  styles: `
+    /* What was bought, and who took the money. */
+    .two {
+      display: -webkit-box;
+      overflow: hidden;
+      -webkit-box-orient: vertical;
+      -webkit-line-clamp: 2;
+      font: var(--text-note);
+      white-space: normal;
+    }
+  `,
 })
 export class PaymentCentreReportsPage {
   private readonly rights = inject(RightsService).rights;
@@ -137,6 +151,7 @@ export class PaymentCentreReportsPage {
   protected readonly paymentFilters = paymentFilters;
   protected readonly sortKeys = sortKeys;
   protected readonly sums = sums;
+  protected readonly wordy = wordy;
   protected readonly isSubTotal = isSubTotal;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -196,9 +211,10 @@ export class PaymentCentreReportsPage {
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
   );
   private readonly invoices = computed<ReportInvoice[] | undefined>(() => {
-    const members = this.byId();
+    const [members, club] = [this.byId(), this.club()];
     return (this.found() || undefined)?.map((invoice) => ({
       ...invoice,
+      failNotes: this.whyNotDeferred(invoice, club),
       contact: members.get(invoice.userAccountId),
       productTitle: invoice.invoiceProducts.map(({ title }) => title).join(', '),
       collectedByContact: members.get(collectorOf(invoice)),
@@ -231,10 +247,12 @@ export class PaymentCentreReportsPage {
       (key === 'created' && type === 'createdDate') ||
       (key === 'dueDate' && type === 'dueDate') ||
       (key === 'refundedDate' && this.currentFilter() === 'refunded');
-    return Object.entries(this.columns()).flatMap(([key, { visible, width }]) =>
+    const columns = Object.entries(this.columns()).flatMap(([key, { visible, width }]) =>
       visible || isWanted(key) ? [{ key, width }] : [],
     );
+    return this.hasFailNotes() ? [...columns, { key: 'failNotes', width: 260 }] : columns;
   });
+  private readonly hasFailNotes = computed(() => this.shown().some(({ failNotes }) => failNotes));
   protected readonly tableWidth = computed(() =>
     this.visible().reduce((width, column) => width + column.width, 0),
   );
@@ -375,7 +393,9 @@ export class PaymentCentreReportsPage {
       case 'accRef':
         return row.stripeTransactionId ?? '';
       case 'notes':
-        return [row.notes, row.failNotes].filter(Boolean).join(' · ');
+        return row.notes ?? '';
+      case 'failNotes':
+        return row.failNotes ?? '';
       case 'method': {
         const status = statusKey(row);
         return paymentType
@@ -469,6 +489,12 @@ export class PaymentCentreReportsPage {
       this.say('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') }),
       ...(parts.length ? [this.say('within.all', { parts: parts.join(', ') })] : []),
     ].join(' · ');
+  }
+
+  private whyNotDeferred(invoice: Invoice, club: ClubRecord): string | undefined {
+    const noted: Invoice & { failNotes?: string } = { ...invoice };
+    this.deferring.isDeferred(noted, club);
+    return noted.failNotes;
   }
 
   private async enter(): Promise<void> {
