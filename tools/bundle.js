@@ -210,9 +210,12 @@ export async function bundle(app, folder) {
     (group) => [...groupOf].find(([, its]) => its === group)?.[0] ?? [],
   );
   if (ofHome.length) {
+    const files = [...new Set(ofHome.flatMap((file) => withImports(holding(file))))];
+    const early = output.filter(({ fileName }) => entry.imports.includes(fileName));
     const code = askAhead(
-      [...new Set(ofHome.flatMap((file) => withImports(holding(file))))],
+      files,
       [...wordsOfHome.keys()].map((file) => holding(file).fileName),
+      early.flatMap(({ code }) => code.match(/\bworker-\w+\.js/g) ?? []),
     );
     const name = `ahead-${createHash('sha256').update(code).digest('hex').slice(0, 8)}.js`;
     writeFileSync(`${folder}/${name}`, code);
@@ -225,12 +228,16 @@ export async function bundle(app, folder) {
   writeFileSync(`${folder}/index.html`, page);
 }
 
-/** A device that knows its person asks for all of home at once, not for one file after another. */
-function askAhead(files, [english, spanish]) {
+/**
+ * A device that knows its person asks for all of home at once, not for one file after another, nor for what connects it
+ * to the server only when all is there.
+ */
+function askAhead(files, [english, spanish], workers) {
   return `if (/^\\/(app(\\/dashboard.*)?)?\\/?$/.test(location.pathname) && localStorage['brivel.userHash']) {
     const words = (localStorage['brivel.language'] || navigator.language).startsWith('es') ? '${spanish}' : '${english}';
     for (const href of [...${JSON.stringify(files)}, words])
       document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
+    for (const worker of ${JSON.stringify(workers)}) fetch(worker).catch(() => {});
   }`;
 }
 

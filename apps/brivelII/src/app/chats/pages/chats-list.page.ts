@@ -21,6 +21,7 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
+import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isArchived } from '@common/conversations';
@@ -108,7 +109,10 @@ export class ChatsListPage implements ViewDidEnter {
   /** Everything is fetched afresh. */
   private readonly reloading = signal(false);
   protected readonly updateMessage = signal('');
-  protected readonly conversations = computed(() => (this.reloading() ? undefined : this.known()));
+  private readonly isDrawn = drawn();
+  protected readonly conversations = computed(() =>
+    this.reloading() || !this.isDrawn() ? undefined : this.known(),
+  );
   protected readonly loading = computed(
     () => !this.conversations() || !this.ready() || !!this.updateMessage(),
   );

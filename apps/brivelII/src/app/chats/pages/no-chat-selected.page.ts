@@ -1,5 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -25,29 +26,31 @@ const icons: Partial<Record<ChatType, string>> = {
   selector: 'app-no-chat-selected',
   imports: [ionic, ChatIconComponent, TranslatePipe],
   template: `
-    <ion-content>
-      <div class="middle">
-        <h2>{{ 'chatsPage.noneSelected' | translate }}</h2>
-        <div class="tiles">
-          @for (tile of tiles(); track $index) {
-            @if (isKind(tile)) {
-              <button type="button" (click)="startNew(tile)">
-                <span class="start"><ion-icon [name]="icons[tile]" /></span>
-                <span class="title">{{ 'newChat.' + tile + '.title' | translate }}</span>
-              </button>
-            } @else if (tile) {
-              <button type="button" (click)="openChat(tile)">
-                <app-chat-icon [conversation]="tile" />
-                <span class="title">{{ tile.title }}</span>
-              </button>
+    @if (isLarge()) {
+      <ion-content>
+        <div class="middle">
+          <h2>{{ 'chatsPage.noneSelected' | translate }}</h2>
+          <div class="tiles">
+            @for (tile of tiles(); track $index) {
+              @if (isKind(tile)) {
+                <button type="button" (click)="startNew(tile)">
+                  <span class="start"><ion-icon [name]="icons[tile]" /></span>
+                  <span class="title">{{ 'newChat.' + tile + '.title' | translate }}</span>
+                </button>
+              } @else if (tile) {
+                <button type="button" (click)="openChat(tile)">
+                  <app-chat-icon [conversation]="tile" />
+                  <span class="title">{{ tile.title }}</span>
+                </button>
+              }
             }
-          }
+          </div>
+          <ion-button fill="outline" (click)="explainChatOptions()">
+            <ion-icon slot="start" name="chatbubbles" />{{ 'newChat.options' | translate }}
+          </ion-button>
         </div>
-        <ion-button fill="outline" (click)="explainChatOptions()">
-          <ion-icon slot="start" name="chatbubbles" />{{ 'newChat.options' | translate }}
-        </ion-button>
-      </div>
-    </ion-content>
+      </ion-content>
+    }
   `,
   styles: `
     .middle {
@@ -109,6 +112,8 @@ export class NoChatSelectedComponent {
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   protected readonly icons = icons;
+  /** Elsewhere nobody sees it. */
+  protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly tiles = computed(() =>
     emptyPane(listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat))),
   );

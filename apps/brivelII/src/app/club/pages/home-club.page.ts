@@ -11,6 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
@@ -86,7 +87,10 @@ export class HomeClubComponent {
 
   /** What it shows is built anew for each club, and when this changes. */
   private readonly build = signal(0);
-  protected readonly builds = computed(() => [`${this.currentClub().club} ${this.build()}`]);
+  private readonly isDrawn = drawn();
+  protected readonly builds = computed(() =>
+    this.isDrawn() ? [`${this.currentClub().club} ${this.build()}`] : [],
+  );
   private lastLoad = Date.now();
 
   constructor() {

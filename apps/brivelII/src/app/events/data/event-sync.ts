@@ -241,18 +241,15 @@ export abstract class EventSync {
     try {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
       const { club } = this.clubs.getCurrentClub();
-      await this.bookIsReady();
-      if (this.headless || this.crs.isRegForm() || club !== this.clubs.getCurrentClub().club) return false;
+      if (this.headless || this.crs.isRegForm()) return false;
       const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
+      if (club !== this.clubs.getCurrentClub().club) return false;
       const { isKnown } = this.stored;
       const known = last && isKnown ? this.knownUntil(last) : Date.now() - REACH;
       const syncTimestamp = isKnown || whole ? (time ?? known) : known;
       const sent = Date.now();
-      const { eventFixtures } = await this.wss.request(
-        'syncEvents',
-        { syncTimestamp },
-        { noDuplicates: true },
-      );
+      const asked = this.wss.request('syncEvents', { syncTimestamp }, { noDuplicates: true });
+      const [{ eventFixtures }] = await Promise.all([asked, this.bookIsReady()]);
       // To read a long answer is work enough for one task.
       if (eventFixtures.length > 500) await nextTask();
       if (club !== this.clubs.getCurrentClub().club) return false;

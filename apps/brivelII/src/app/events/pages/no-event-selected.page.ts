@@ -1,4 +1,6 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ionic } from '@app/shared/ionic';
 import { FullCalendarComponent } from '../components/full-calendar.component';
 
@@ -6,7 +8,11 @@ import { FullCalendarComponent } from '../components/full-calendar.component';
 @Component({
   selector: 'app-no-event-selected',
   imports: [ionic, FullCalendarComponent],
-  template: `<ion-content [scrollY]="false"><app-full-calendar /></ion-content>`,
+  template: `
+    @if (isLarge()) {
+      <ion-content [scrollY]="false"><app-full-calendar /></ion-content>
+    }
+  `,
   styles: `
     ion-content {
       --column: 100%;
@@ -15,4 +21,7 @@ import { FullCalendarComponent } from '../components/full-calendar.component';
     }
   `,
 })
-export class NoEventSelectedPage {}
+export class NoEventSelectedPage {
+  /** Elsewhere nobody sees it. */
+  protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+}

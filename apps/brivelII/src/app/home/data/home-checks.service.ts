@@ -7,6 +7,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
@@ -30,6 +31,7 @@ export class HomeChecksService {
   private readonly book = inject(AddressBookService);
   private readonly clubSetup = inject(NewClubSetupService);
   private readonly family = inject(FamilyService);
+  private readonly firstView = inject(FirstViewService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
@@ -71,6 +73,8 @@ export class HomeChecksService {
     if (didReload) return this.account.updateContactIsMe(user, false, true);
 
     if (this.isNative) this.actions.record('phoneVerified');
+    // What asks them is much to load: they see their club first.
+    await this.firstView.shown;
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
     const completed = await firstKnown(this.actions.hasAction('hasCompletedProfile'));
