@@ -328,12 +328,14 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const event = this.event();
     if (!event || this.hasLookedForMissing) return;
     this.hasLookedForMissing = true;
-    await this.events.getInviteData(event.eventFixtureId);
+    // On a new device the members come seconds after the event.
+    await Promise.all([this.book.whole(), this.events.getInviteData(event.eventFixtureId)]);
     const invited = this.peopleOf(event);
     // Without them nothing can be said yet.
     if (!invited.length) this.hasLookedForMissing = false;
     const people = invited.length ? missingPeople(this.rows(), invited, this.find) : [];
-    if (!people.length || (await this.alerts.getTop()) || event !== this.event()) return;
+    const isHere = () => event.eventFixtureId === this.event()?.eventFixtureId;
+    if (!people.length || (await this.alerts.getTop()) || !isHere()) return;
     const alert = await this.alerts.create({
       header: 'Missing Users',
       message:

@@ -54,6 +54,14 @@ import type { HeldMembership } from '../data/buy-product.service';
         @if (joins().length) {
           <p class="soft">{{ 'payments.memberships.joins' | translate: { teams: joins().join(', ') } }}</p>
         }
+        @if (sold.availableFromTimestamp > 1) {
+          <p class="soft">
+            {{
+              'payments.memberships.soldFrom'
+                | translate: { day: sold.availableFromTimestamp | dateTime: 'toFormat' : 'd MMM yyyy' }
+            }}
+          </p>
+        }
         @if ((sold.displayOptions?.minimumAge ?? -1) > 0) {
           <p class="soft">
             {{ 'payments.memberships.minimumAge' | translate: { age: sold.displayOptions?.minimumAge } }}

@@ -1,5 +1,6 @@
 import { inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { RightsService } from '@app/session/data/rights.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 
 /** A page of the payment centre, in the order of its tabs. */
@@ -10,6 +11,8 @@ export interface CentrePage {
   label: () => string;
   /** What waits there. */
   count?: () => number;
+  /** Some is only for who keeps the books of the whole club. */
+  isShown?: () => boolean;
 }
 
 /** Call it where services can be injected. */
@@ -21,7 +24,8 @@ export const centrePages = (): CentrePage[] => [
 ];
 
 /** Monthly payments that members object to, or that failed. */
-function disputes(): Pick<CentrePage, 'label' | 'count'> {
+function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
+  const rights = inject(RightsService).rights;
   const summary = toSignal(inject(AutoPayService).getAutoPayDisputesFailedSummary());
   return {
     label: () => {
@@ -30,5 +34,6 @@ function disputes(): Pick<CentrePage, 'label' | 'count'> {
       return `autoPay.disputes.tabs.${hasDisputed ? 'both' : 'failed'}`;
     },
     count: () => summary()?.count ?? 0,
+    isShown: () => rights().keepsMoney,
   };
 }

@@ -504,11 +504,13 @@ export class PaymentCentreReportsPage {
 
   /** What the report can be narrowed by. */
   private async loadChoices(): Promise<void> {
+    // Who keeps the books of a section doesn't see where the club's money goes.
+    const { keepsMoney } = this.rights();
     const [types, products, cards, debits] = await Promise.all([
       this.cps.getProductTypes(true),
       this.cps.getProducts(-1, false, true),
-      this.cards.getClubConnectedAccounts(),
-      this.debits.getClubConnectedAccounts(),
+      keepsMoney && this.cards.getClubConnectedAccounts(),
+      keepsMoney && this.debits.getClubConnectedAccounts(),
     ]);
     this.productTypes.set(types || []);
     this.allProducts.set(products || []);

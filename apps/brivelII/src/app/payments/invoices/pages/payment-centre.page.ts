@@ -55,7 +55,7 @@ import { RightPaneService } from '@app/shared/data/right-pane.service';
             [attr.aria-label]="'paymentCentre.title' | translate"
             (ionChange)="open($event.detail.value)"
           >
-            @for (one of pages; track one.path) {
+            @for (one of pages(); track one.path) {
               <ion-segment-button layout="icon-start" [value]="one.path">
                 {{ one.label() | translate }}
                 @if (one.count?.(); as count) {
@@ -131,7 +131,8 @@ export class PaymentCentrePage {
   });
   private readonly nav = viewChild(IonNav);
   private readonly side = viewChild<ElementRef<HTMLElement>>('side');
-  protected readonly pages = centrePages();
+  private readonly allPages = centrePages();
+  protected readonly pages = computed(() => this.allPages.filter(({ isShown }) => isShown?.() ?? true));
   private readonly address = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
