@@ -1,5 +1,5 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
-import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
+import type { MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable } from 'rxjs';
@@ -104,7 +104,7 @@ export interface MemberSlots {
   /** The member's part in the fitness league. Takes `contact`. */
   fitness?: Panel;
   /** Whether the member has paid to be one. */
-  membership?: (app: Injector, contact: Contact, labels: ContactLabel[]) => Promise<CheckedMembership>;
+  membership?: (app: Injector, contact: Contact, labels: ContactLabel[]) => Promise<MembershipCheck>;
   /** Offers the ways to add a guardian or dependant. */
   addRelative?: (app: Injector, contact: Contact) => Promise<unknown>;
 }

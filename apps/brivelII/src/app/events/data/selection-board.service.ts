@@ -11,7 +11,7 @@ import type {
 } from '@app/shared/data/selection-changes';
 import { calcEvContactLabels, isCancelled, isDrafted, isSelected, startOf } from '@common/events';
 import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
-import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
+import type { MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -73,7 +73,7 @@ export class SelectionBoardService {
   readonly hidesAll = signal(false);
   private readonly chosenDay = signal(0);
   private readonly filter = signal<ReadonlyMap<number | string, boolean>>(new Map());
-  private readonly checked = signal<ReadonlyMap<number, CheckedMembership | undefined>>(new Map());
+  private readonly checked = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
 
   /** Undefined until they were loaded. */
   readonly viewClubEventDayBuckets = computed<DayBucket[] | undefined>(() => {

@@ -17,7 +17,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
-import type { CheckedMembership } from '@common/wire/contacts';
+import type { MembershipCheck } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { Price, Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -71,7 +71,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   protected readonly isMatch = computed(() => this.event()?.eventType === 'Fixture');
   protected readonly selectedTeam = signal<FeeRow[] | undefined>(undefined);
   /** By member. */
-  private readonly checkedMemberships = signal<ReadonlyMap<number, CheckedMembership | undefined>>(new Map());
+  private readonly checkedMemberships = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
   protected readonly people = computed(
     () =>
       new Map(

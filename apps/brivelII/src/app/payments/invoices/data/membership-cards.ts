@@ -1,4 +1,4 @@
-import type { CheckedMembership, ClubData } from '@common/wire/contacts';
+import type { MembershipCheck, ClubData } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 
 export interface MembershipCard {
@@ -17,7 +17,7 @@ export interface MembershipCard {
 /** One card with the member's number, or else one for each membership that they bought. */
 export function cardsOf(
   membership: ClubData['clubMembership'],
-  checked?: Pick<CheckedMembership, 'clubSeason' | 'products'> & Partial<CheckedMembership>,
+  checked?: Pick<MembershipCheck, 'clubSeason' | 'products'> & Partial<MembershipCheck>,
   season?: Pick<ClubSeason, 'endTimestamp'>,
   waits = false,
 ): MembershipCard[] {

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { ProductType } from '@common/product-type';
-import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
+import type { MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -18,7 +18,7 @@ export class MembershipStatusService {
   private readonly settlement = inject(SettlementService);
 
   /** Who is in the club without a season, or can't be checked, counts as one of whom nothing is required. */
-  async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<CheckedMembership> {
+  async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<MembershipCheck> {
     const own = liveLabelIds(contact.addressLabels);
     const sections = labels
       .filter(({ contactLabelId }) => own.has(contactLabelId))

@@ -1,5 +1,5 @@
 import { isCollected, isPaid, isPastDue } from '@common/invoices';
-import type { CheckedMembership } from '@common/wire/contacts';
+import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 
@@ -30,7 +30,7 @@ export function membershipOf(
   isRequired: boolean,
   isSettled: (invoice: Invoice) => boolean,
   { clubSeason, products }: Season,
-): CheckedMembership {
+): MembershipCheck {
   const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
   const late = standing.filter((invoice) => !isPaid(invoice) && isPastDue(invoice) && !isSettled(invoice));
   const held = new Set([...invoiceFilter(standing), ...standing.filter(isSettled)]);

@@ -1,4 +1,4 @@
-import type { CheckedMembership } from '@common/wire/contacts';
+import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
@@ -69,7 +69,7 @@ it('names the guests of an invoice, and leaves out who has no name', () => {
 });
 
 const paid = { paidTimestamp: 5, paymentType: 'CASH', paidById: 9 } as const;
-it.each<[string, Partial<Invoice>[], Partial<CheckedMembership>]>([
+it.each<[string, Partial<Invoice>[], Partial<MembershipCheck>]>([
   ['paid', [paid], { hasMembership: true, overdue: false, productIds: [11, 1], productTitle: 'Student' }],
   ['refunded', [{ ...paid, refundedTimestamp: 6 }], { hasMembership: false, overdue: false }],
   ['never paid', [{}], { hasMembership: false, overdue: true }],

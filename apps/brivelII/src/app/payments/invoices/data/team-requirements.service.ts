@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ProductType } from '@common/product-type';
-import type { CheckedMembership, Contact } from '@common/wire/contacts';
+import type { MembershipCheck, Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { liveLabelIds } from '../../products/data/offered-products';
@@ -8,7 +8,7 @@ import { MembershipStatusService } from './membership-status.service';
 
 /** For a member's portrait. */
 export interface MemberRequirements {
-  checkedMembership?: CheckedMembership;
+  checkedMembership?: MembershipCheck;
   /** What the member's own teams require. */
   products: Product[];
 }
