@@ -7,12 +7,14 @@ import {
   DestroyRef,
   effect,
   inject,
+  Injector,
   input,
   output,
   signal,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
+import { AREA_SLOTS } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -31,7 +33,7 @@ import type { RefresherCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, map, startWith } from 'rxjs';
+import { filter, map, of, startWith, switchMap } from 'rxjs';
 import { ShirtNumberComponent } from '../components/shirt-number.component';
 import { contactsFilter, memberPicker } from '../contacts.screens';
 import { AddContactService } from '../data/add-contact.service';
@@ -78,6 +80,9 @@ export class ContactsPage {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly resolution = inject(ResolutionService);
+  private readonly injector = inject(Injector);
+  private readonly waitingRoom = inject(AREA_SLOTS).find(({ actions }) => actions?.['waitingRoom'])
+    ?.actions?.['waitingRoom'];
 
   /** Stands within another page. */
   readonly inline = input(false, { transform: booleanAttribute });
@@ -164,6 +169,18 @@ export class ContactsPage {
       ),
   );
   protected readonly stillLoading = computed(() => !this.contacts() || !this.complete());
+
+  protected readonly alone = computed(
+    () => this.canInvite() && !this.stillLoading() && this.contacts()!.length < 2,
+  );
+  private readonly askedAgain = signal(0);
+  private readonly asksWho = computed(() => (this.alone() ? this.askedAgain() : -1));
+  /** The first family may stand at the door. */
+  protected readonly waiting = toSignal(
+    toObservable(this.asksWho).pipe(
+      switchMap((asks) => (asks < 0 ? of([]) : this.labelService.getWaitingRoomUsers(this.currentUser()))),
+    ),
+  );
 
   protected readonly currentSearch = signal('');
   protected readonly lastSort = signal<SupportSort>('lastActive');
@@ -311,6 +328,12 @@ export class ContactsPage {
     if (typeof picked !== 'object') return;
     await this.groups.add(picked.contacts, group.contactLabelId);
     this.memberCount.emit(this.contacts()?.length ?? 0);
+  }
+
+  protected async letIn(): Promise<void> {
+    await this.waitingRoom?.(this.injector);
+    this.labelService.forgetWaiting();
+    this.askedAgain.update((times) => times + 1);
   }
 
   /** Somebody who isn't in the club yet. */
