@@ -1,6 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { emailPreferences } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -58,6 +59,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly opening = inject(OpenChatService);
   private readonly saved = inject(BrivelSettingsService);
 
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
@@ -108,6 +110,11 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   protected segmentChanged(section: unknown): void {
     this.chosen.set(section as Section);
+  }
+
+  /** Nobody takes themselves off a club's lists: fees, or children, may hang on it. */
+  protected async leave(): Promise<void> {
+    await this.opening.openSupportChat(false);
   }
 
   protected explain(event: Event, topic: 'notifications' | 'optimiseChats'): void {
