@@ -194,6 +194,8 @@ export class SectionEventsListComponent {
     try {
       if (window && target > window.to) await this.loadFuture(target);
       else if (window && target < window.from) await this.loadEarlier(target);
+      const loaded = this.section.window();
+      if (loaded && (target > loaded.to || target < loaded.from)) return;
       this.setCurrentDay(target);
       await this.drawn();
       await this.list()?.showFrom(target);

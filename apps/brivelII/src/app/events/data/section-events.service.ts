@@ -81,7 +81,7 @@ export class SectionEventsService {
       from: Math.min(from, month.startOf('month').toMillis()),
       to: Math.max(to, month.endOf('month').toMillis()),
     };
-    return this.fetch(window, window);
+    return this.fetch(window, window, true);
   }
 
   isStale(): boolean {
@@ -125,12 +125,17 @@ export class SectionEventsService {
     return (await this.fetch(missing, whole)) && this.rows().length - before;
   }
 
-  private async fetch({ from, to }: EventWindow, whole: EventWindow): Promise<boolean> {
+  private async fetch({ from, to }: EventWindow, whole: EventWindow, anew = false): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
-    const [types, teams] = [[...this.eventTypes()], [...this.contactLabelIds()]];
-    const found: EventFixture[] | false = await this.events.findClubEvents(from, to, types, teams);
-    if (!found || club !== this.clubs.getCurrentClub().club) return false;
-    this.window.set(whole);
+    const [types, teams] = [this.eventTypes(), this.contactLabelIds()];
+    const found: EventFixture[] | false = await this.events.findClubEvents(from, to, [...types], [...teams]);
+    if (!found || club !== this.clubs.getCurrentClub().club || teams !== this.contactLabelIds()) return false;
+    // Something else may have been loaded meanwhile.
+    const others = anew ? undefined : this.window();
+    this.window.set({
+      from: Math.min(whole.from, others?.from ?? whole.from),
+      to: Math.max(whole.to, others?.to ?? whole.to),
+    });
     this.loadedAt = Date.now();
     return true;
   }
