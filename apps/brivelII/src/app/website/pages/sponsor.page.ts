@@ -27,7 +27,12 @@ import { SponsorsService } from '../data/sponsors.service';
     }
     <ng-template #menu>
       <ion-header>
-        <app-site-head heading="website.sponsorPage.heading" tutorial="ADD_SPONSORS" above="" [home]="home" />
+        <app-site-head
+          heading="website.sponsorPage.heading"
+          tutorial="ADD_SPONSORS"
+          [above]="home.includes('/manage') ? 'tabs.manage' : 'website.heading'"
+          [home]="home"
+        />
       </ion-header>
       <ion-content>
         <p class="soft">{{ 'website.sponsorPage.value' | translate }}</p>
