@@ -155,6 +155,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const colour = String(this.draft.page()?.data['tabColour'] ?? '');
     return parseColour(colour) ? colour : undefined;
   });
+  /** Behind the title until it has one of its own. */
+  protected readonly clubColour = computed(
+    () => this.colours()?.primary ?? this.club().branding.bgColor ?? null,
+  );
   protected readonly state = computed(() => {
     if (this.draft.holder()) return this.words('lock.locked', 'lock-closed-outline');
     const state = this.draft.state();
