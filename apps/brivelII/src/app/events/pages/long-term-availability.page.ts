@@ -1,4 +1,5 @@
 import {
+  afterRenderEffect,
   Component,
   computed,
   effect,
@@ -148,7 +149,10 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
       if (this.event()) untracked(() => void this.start());
     });
     // What matters is in sight, wherever it stands among the dates.
-    effect(() => this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' }));
+    const isFilled = computed(() => this.teamMembers().length > 0);
+    afterRenderEffect(
+      () => isFilled() && this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' }),
+    );
   }
 
   private async start(): Promise<void> {

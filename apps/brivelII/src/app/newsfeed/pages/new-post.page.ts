@@ -2,6 +2,7 @@ import { Component, computed, inject, input, type OnDestroy, type OnInit, signal
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AttachmentSheetService } from '@app/chats/data/attachment-sheet.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -66,6 +67,9 @@ import { NewsfeedService } from '../data/newsfeed.service';
           [currentClubName]="currentClub().club"
           (probableResize)="attachmentCount.set($event)"
         />
+        @if (posting.running() && isOffline()) {
+          <p class="card" role="status">{{ 'home.newPost.waits' | translate }}</p>
+        }
         @if (postPermissions(); as level) {
           <p class="soft">
             {{ 'home.newPost.postingRestricted' | translate }}:
@@ -126,6 +130,7 @@ export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDes
   private readonly account = inject(UserAccountService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly picker = inject(AttachmentPickerService);
+  private readonly connection = toSignal(inject(WebsocketService).socketConnected);
   private readonly sheet = inject(AttachmentSheetService);
 
   readonly prefilledText = input<string>();
@@ -149,6 +154,7 @@ export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDes
   protected readonly uploaded = computed(
     () => this.post()?.postItems.filter(({ customPracticeId }) => exists(customPracticeId)).length ?? 0,
   );
+  protected readonly isOffline = computed(() => this.connection() !== 'isOpenWs');
   protected readonly isEditable = computed(() => this.allowTextEdit() ?? !this.posting.running());
   protected readonly isEmpty = computed(
     () => !this.caption().trim() && !this.attachmentCount() && !this.uploaded() && !this.hasFixture(),
@@ -156,12 +162,14 @@ export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDes
   /** About something given: it leaves the draft of another post alone. */
   private isApart = false;
   private isPosted = false;
+  private isLeft = false;
 
   protected readonly posting = new Task(async () => {
     this.isPosted = !!(await this.newsfeed.doPost(this.currentClub(), this.written(), (post) =>
       this.post.set(post),
     ));
-    if (this.isPosted) await this.close();
+    if (!this.isLeft) return this.isPosted ? this.close() : undefined;
+    if (!this.isPosted && !this.isApart) this.newsfeed.setSavedPost(this.written());
   });
 
   constructor() {
@@ -186,8 +194,11 @@ export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDes
   }
 
   ngOnDestroy(): void {
-    if (this.isApart) this.picker.removeFilesFor(this.ids());
-    else this.newsfeed.setSavedPost(this.isPosted ? undefined : this.written());
+    this.isLeft = true;
+    const isUnderWay = this.posting.running();
+    // What was sent goes its way, also once there is a connection again.
+    if (!this.isApart) this.newsfeed.setSavedPost(isUnderWay ? undefined : this.written());
+    else if (!isUnderWay) this.picker.removeFilesFor(this.ids());
   }
 
   protected fileSelected(event: Event): void {

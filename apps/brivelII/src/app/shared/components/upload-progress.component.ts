@@ -50,6 +50,8 @@ export class UploadPreviewComponent {
       this.files().reduce((total, { progress }) => total + progress[field], 0);
     return Math.round((100 * sum('bytesUploaded')) / Math.max(1, sum('bytesTotal')));
   });
+  /** Until then they only wait for what they go with. */
+  protected readonly isSending = computed(() => this.files().some(({ sendIdent }) => sendIdent));
   private readonly count = computed(() => this.files().length);
   /** Videos that the browser can't show. */
   protected readonly unseen = signal<ReadonlySet<string>>(new Set());
