@@ -68,7 +68,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
     `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(mediaAddress(icon))}">`] : []),
-    `<link rel="preload" href="${styles}/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
+    `<link rel="preload" href="${styles}/fonts/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
     `<link rel="stylesheet" href="${siteStyle}">`,
     ...(rule ? [`<style>${rule}</style>`] : []),
     '</head>',
