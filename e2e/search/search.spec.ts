@@ -51,7 +51,7 @@ test('finds members without a connection', async ({ page, context, announced }) 
   announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
   await page.goto('/app/dashboard');
   await search(page, 'wren');
-  const wren = page.locator('app-search-results').getByText('Wren Ito');
+  const wren = page.locator('app-search-results').getByText('Wren Ito').first();
   await expect(wren).toBeVisible(synced);
   await page.keyboard.press('Escape');
   await expect(wren).toBeHidden();

@@ -18,6 +18,11 @@ test('a member signs in with the code from the mail', async ({ page, server }) =
   await page.getByLabel('Character 1').click();
   await paste(page, `Your one-time code is ${code.slice(0, 2)} ${code.slice(2)}.`);
   await expect(page).toHaveURL(/\/app\//);
+
+  // Who goes back is still signed in, and sees that.
+  await page.goBack();
+  await expect(page.getByText('Calendar', { exact: true }).first()).toBeVisible();
+  await expect(page).toHaveURL(/\/app\//);
 });
 
 test('a newcomer signs up and goes on to a club of their own', async ({ page, server }) => {

@@ -67,9 +67,10 @@ export class FeaturesService {
     await Promise.all([this.loadFeatures(), this.loadPages()]);
   }
 
+  /** Undefined when nobody has written it. Fails when it can't be read now. */
   getLayout({ data }: SitePage): Promise<PageLayout | undefined> {
     return data.srcUrl
-      ? this.files.read<PageLayout>(site, `${data.srcUrl}.json`)
+      ? this.files.find<PageLayout>(site, `${data.srcUrl}.json`)
       : Promise.resolve(undefined);
   }
 

@@ -1,5 +1,5 @@
 import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -7,11 +7,12 @@ import { FilmComponent } from '@app/shared/components/film.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { videoOf } from '@app/website/data/site-video';
 import { siteBlocks } from '@app/website/website.screens';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from, switchMap } from 'rxjs';
+import { combineLatest, from, switchMap } from 'rxjs';
 import { ArticleComponent } from '../components/article.component';
 import { FaqComponent } from '../components/faq.component';
 import { FeaturesService, type FeatureTab } from '../data/features.service';
@@ -55,18 +56,28 @@ export class FeaturePageComponent extends ModalScreen<void> {
     const title = page?.title ?? feature?.heading;
     return title ? { title, page, tabs: feature?.tabs ?? [] } : undefined;
   });
-  /** Undefined while it loads, null when nobody has written it. */
+  private readonly tries = signal(0);
+  /** Undefined while it loads, null when nobody has written it, false when it can't be read now. */
   protected readonly templateData = toSignal(
-    toObservable(computed(() => this.featureData()?.page)).pipe(
-      switchMap(async (page) => page && ((await this.fs.getLayout(page)) ?? null)),
+    combineLatest([toObservable(computed(() => this.featureData()?.page)), toObservable(this.tries)]).pipe(
+      switchMap(
+        async ([page]) => page && ((await this.fs.getLayout(page).catch(() => false as const)) ?? null),
+      ),
     ),
   );
-  protected readonly loaded = toSignal(from(this.fs.load().then(() => true)));
+  private readonly subPages = computed(() => (this.templateData() || undefined)?.subPages ?? []);
+  protected readonly loading = new Task(() => this.fs.load());
+  /** Nobody could say what is explained. */
+  protected readonly failed = computed(
+    () =>
+      this.templateData() === false ||
+      (!this.loading.running() && !this.pages().length && !this.features().length),
+  );
 
   protected readonly segments = computed(() => {
     const data = this.featureData();
     const parts = data?.page
-      ? (this.templateData()?.subPages ?? []).map(({ menuText }) => menuText)
+      ? this.subPages().map(({ menuText }) => menuText)
       : data?.tabs.map(({ heading }) => heading);
     return parts && parts.length > 1 ? parts : [];
   });
@@ -74,7 +85,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     () => (this.key() === this.key1() && Number(this.key2())) || 0,
   );
   protected readonly blocks = computed(() => {
-    const parts = this.templateData()?.subPages ?? [];
+    const parts = this.subPages();
     return (parts[this.currentSegmentIndex()] ?? parts[0])?.blocks ?? [];
   });
   protected readonly selectedTab = computed<FeatureTab | undefined>(() => {
@@ -83,7 +94,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
   });
   protected readonly blocksView = toSignal(from(siteBlocks()));
   protected readonly film = computed(() => {
-    const name = this.templateData()?.videoFileName;
+    const name = (this.templateData() || undefined)?.videoFileName;
     return name ? videoOf(name) : undefined;
   });
   protected readonly articleImage = computed(() => {
@@ -93,6 +104,12 @@ export class FeaturePageComponent extends ModalScreen<void> {
 
   constructor() {
     super();
+    void this.loading.run();
+  }
+
+  protected async tryAgain(): Promise<void> {
+    await this.loading.run();
+    this.tries.update((tries) => tries + 1);
   }
 
   protected readonly openPage = (page: string) => this.key.set(page.replace(/^\//, ''));

@@ -12,6 +12,8 @@ export class ClubTabService {
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
 
+  /** False until the club's teams are known. */
+  readonly isKnown = computed(() => !!this.labels());
   readonly showClub = computed(() => {
     const teams = this.labels()?.filter((label) => label.displayTeam && isLive(label) && isCurrent(label));
     const hasDocuments = !!this.club().clientSettings?.customise?.clubDocuments;

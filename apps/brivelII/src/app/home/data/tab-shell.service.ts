@@ -46,7 +46,7 @@ const ends = [NavigationEnd, NavigationCancel, NavigationError];
 
 /** What decides which ways the frame offers. */
 type Ways = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'setsUpClub'>;
-type Place = Ways & { place: string };
+type Place = Ways & { place: string; showClub: boolean };
 
 /** The state of the frame around the signed-in app. It lives and goes with that frame. */
 @Injectable()
@@ -67,11 +67,14 @@ export class TabShellService {
   private readonly place = computed(() => `${this.user().userAccountId}@${this.club().club}`);
   /** Until the club has told them, those of the last start: so no tab moves away from under a finger. */
   readonly rights = computed((): Ways => {
-    const { place, ...last } = this.last();
     const rights = this.inClub.rights();
-    return this.inClub.isKnown() || place !== this.place() ? rights : { ...rights, ...last };
+    return this.inClub.isKnown() ? rights : { ...rights, ...this.lastHere() };
   });
-  private readonly showClub = inject(ClubTabService).showClub;
+  private readonly lastHere = computed(() => (this.last().place === this.place() ? this.last() : {}));
+  private readonly clubTab = inject(ClubTabService);
+  private readonly showClub = computed(
+    () => (this.clubTab.isKnown() ? undefined : this.lastHere().showClub) ?? this.clubTab.showClub(),
+  );
 
   /** Where the person is, now and after each turn. */
   readonly turns = this.router.events.pipe(
@@ -149,7 +152,14 @@ export class TabShellService {
     effect(() => {
       if (!this.inClub.isKnown() || !this.account.rememberMe) return;
       const { isManager, clubAdmin, isWebmaster, setsUpClub } = this.inClub.rights();
-      const place: Place = { place: this.place(), isManager, clubAdmin, isWebmaster, setsUpClub };
+      const place: Place = {
+        place: this.place(),
+        showClub: this.showClub(),
+        isManager,
+        clubAdmin,
+        isWebmaster,
+        setsUpClub,
+      };
       // Without room on the device they only appear a little later.
       this.storage.set(lastPlace, JSON.stringify(place)).catch(() => undefined);
     });

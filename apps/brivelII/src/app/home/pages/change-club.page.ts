@@ -62,7 +62,17 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
   ngOnInit(): void {
     const club = this.clubs().find(({ club }) => club === this.newClub());
     if (club) void this.selectClub(club, 'home');
-    else void this.getEvents();
+    else void this.firstEvents();
+  }
+
+  private async firstEvents(): Promise<void> {
+    try {
+      await this.getEvents();
+    } catch (error) {
+      // Without a connection the clubs stand there without their events.
+      if (!(error instanceof RequestError)) throw error;
+      this.events.set(new Map());
+    }
   }
 
   private async getEvents(): Promise<void> {
@@ -70,15 +80,9 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     const clubs = this.clubs();
     const dependants = clubs.flatMap(({ addressBookId }) => relativeIds(user.dependants, addressBookId));
     const people = [...new Set([user.userAccountId, ...dependants])];
-    try {
-      const addressBookIds = clubs.map(({ addressBookId }) => addressBookId);
-      const next = await this.handOver.getUsersEvents(people, addressBookIds);
-      this.events.set(eventsByClub(clubs, next, user));
-    } catch (error) {
-      // Without a connection the clubs stand there without their events.
-      if (!(error instanceof RequestError)) throw error;
-      this.events.set(new Map());
-    }
+    const addressBookIds = clubs.map(({ addressBookId }) => addressBookId);
+    const next = await this.handOver.getUsersEvents(people, addressBookIds);
+    this.events.set(eventsByClub(clubs, next, user));
   }
 
   /** Of more than one event the next one, until the person wants to see the others. */

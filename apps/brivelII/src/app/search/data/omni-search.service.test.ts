@@ -41,6 +41,8 @@ const sentToMany = {
 function start() {
   vi.useFakeTimers();
   const contacts = new BehaviorSubject(members);
+  const chats = new BehaviorSubject([chat, sentToMany]);
+  const hasChats = new BehaviorSubject(true);
   let user = { userAccountId: 3, brivelSettings: null } as unknown as CurrentUser;
   const request = vi.fn(async () => ({}));
   const leads = { leads: () => false };
@@ -60,7 +62,7 @@ function start() {
         full2022AddressBookReady: of(true),
         getContactSync: (id: number) => known.get(id),
       }),
-      stands(ChatService, { getViewConversations: () => of([chat, sentToMany]) }),
+      stands(ChatService, { getViewConversations: () => chats, chatsReady2022: hasChats }),
       stands(ContactLabelService, { currentContactLabels: of([]) }),
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
@@ -75,7 +77,7 @@ function start() {
   let last: SearchResults | undefined;
   search.results.subscribe((results) => (last = results));
   const found = () => last?.autoComplete.map(({ ref }) => ref);
-  return { search, contacts, request, found, last: () => last };
+  return { search, contacts, chats, hasChats, request, found, last: () => last };
 }
 
 it('does the search again once the index is there, and names only the members of a chat whom the club knows', async () => {
@@ -105,6 +107,29 @@ it('takes up changes after two quiet seconds, is dropped when unused, and starts
   search.autoComplete('wre');
   expect(last()?.notReady).toBe(true);
   await vi.waitFor(() => expect(found()).toEqual(['vc_4']), 10_000);
+});
+
+it('says that there is nothing only once the chats are here, or don’t come', async () => {
+  const { search, chats, hasChats, found, last } = start();
+  hasChats.next(false);
+  chats.next([]);
+  search.buildIndex();
+  await vi.advanceTimersByTimeAsync(0);
+  search.autoComplete('curry');
+  expect(last()?.notReady).toBe(true);
+  chats.next([{ ...chat, title: 'Curry night' }]);
+  hasChats.next(true);
+  await vi.advanceTimersByTimeAsync(10);
+  await vi.waitFor(() => expect(found()).toEqual(['con_7']));
+
+  hasChats.next(false);
+  search.buildIndex();
+  await vi.advanceTimersByTimeAsync(40_000);
+  search.autoComplete('nowhere');
+  await vi.advanceTimersByTimeAsync(100);
+  expect(last()?.notReady).toBe(true);
+  await vi.advanceTimersByTimeAsync(10_500);
+  expect(last()?.notReady).toBe(false);
 });
 
 it('remembers members that were opened, for this club, and no chats', async () => {

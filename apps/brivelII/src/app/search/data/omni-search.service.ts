@@ -32,6 +32,7 @@ import {
   startWith,
   type Subscription,
   switchMap,
+  take,
   takeUntil,
   timer,
 } from 'rxjs';
@@ -50,6 +51,8 @@ import {
 const QUIET = 2000;
 /** What isn't known by then is left out at first. */
 const PATIENCE = 300;
+/** So long a search that found nothing waits for what isn't there yet. */
+const WHOLE = 10_000;
 /** Without a search for so long, it is dropped: it costs memory in a large club. */
 const UNUSED = 40_000;
 /** The screen is free again after so many milliseconds of work on it. */
@@ -88,6 +91,7 @@ interface Sources {
   conversations: Conversation[];
   help: readonly HelpEntry[];
   rights: Rights;
+  isWhole: boolean;
 }
 
 const nothing: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
@@ -120,8 +124,8 @@ export class OmniSearchService {
   private following?: Subscription;
   private index?: SearchIndex;
   private byRef = new Map<string, Found>();
-  /** They come last on a device that has just been signed in. */
-  private hasMembers = false;
+  /** Members and chats are in it; on a device that has just been signed in they come last. */
+  private isWhole = false;
   private isManager = false;
   private rights?: Rights;
   private teams: TeamListEntry[] = [];
@@ -140,6 +144,16 @@ export class OmniSearchService {
       conversations: this.chats.getViewConversations().pipe(map((chats) => chats?.filter(hasTalk) ?? [])),
       help: (help ? followJob(help, this.injector) : of([])).pipe(startWith([])),
       rights: inject(RightsService).changes,
+      isWhole: merge(
+        combineLatest([this.book.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
+          filter((ready) => ready.every(Boolean)),
+        ),
+        timer(WHOLE),
+      ).pipe(
+        take(1),
+        map(() => true),
+        startWith(false),
+      ),
     });
     // What was found in one club is no business of the next.
     this.account.clubService.eachClub.subscribe(() => this.drop());
@@ -152,8 +166,8 @@ export class OmniSearchService {
     if (this.following) return;
     this.following = this.sources
       .pipe(
-        // Who waits for the members gets them at once.
-        debounce(() => timer(this.hasMembers ? QUIET : 0)),
+        // Who waits for members or chats gets them at once.
+        debounce(() => timer(this.isWhole ? QUIET : 0)),
         switchMap((sources) => from(this.build(sources))),
       )
       .subscribe();
@@ -175,7 +189,7 @@ export class OmniSearchService {
       return;
     }
     const autoComplete = this.search(this.index, text).flatMap((ref) => this.byRef.get(ref) ?? []);
-    const notReady = !autoComplete.length && !this.hasMembers;
+    const notReady = !autoComplete.length && !this.isWhole;
     this.found.next({ autoComplete, isManager, searchTerm: text.replace(/\s+/g, ' '), notReady });
   }
 
@@ -205,7 +219,8 @@ export class OmniSearchService {
   }
 
   /** Works in slices, so that typing goes on meanwhile. A search sees the old index until the new one is whole. */
-  private async build({ contacts, labels, conversations, help, rights }: Sources): Promise<void> {
+  private async build(sources: Sources): Promise<void> {
+    const { contacts, labels, conversations, help, rights } = sources;
     const following = this.following;
     const index = new SearchIndex();
     const byRef = new Map<string, Found>();
@@ -228,7 +243,7 @@ export class OmniSearchService {
 
     this.index = index;
     this.byRef = byRef;
-    this.hasMembers = contacts.length > 0;
+    this.isWhole = sources.isWhole;
     const counted = index.size - conversations.length;
     if (counted > LARGE) {
       this.analytics.emitEvent('largeSearchFrame', `userId${user.userAccountId}`, `indexCount_${counted}`);
@@ -394,7 +409,7 @@ export class OmniSearchService {
     this.following?.unsubscribe();
     this.following = undefined;
     this.index = undefined;
-    this.hasMembers = false;
+    this.isWhole = false;
     this.byRef = new Map();
   }
 }

@@ -8,7 +8,13 @@ import {
 } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type CountryCode, getCountries, getCountryCallingCode, getExampleNumber } from 'libphonenumber-js';
+import {
+  type CountryCode,
+  getCountries,
+  getCountryCallingCode,
+  getExampleNumber,
+  validatePhoneNumberLength,
+} from 'libphonenumber-js';
 import examples from 'libphonenumber-js/examples.mobile.json';
 import { type PhoneValue, readPhone } from '../data/phone-value';
 
@@ -65,8 +71,12 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
       .map((code) => this.named(code))
       .sort((one, other) => one.name.localeCompare(other.name));
   });
+  /** Nobody is told off for a number that may still become one. */
   protected readonly wrong = computed(
-    () => this.left() && !!this.text().trim() && !readPhone(this.text(), this.country()),
+    () =>
+      !!this.text().trim() &&
+      !readPhone(this.text(), this.country()) &&
+      (this.left() || validatePhoneNumberLength(this.text(), this.country() as CountryCode) === 'TOO_LONG'),
   );
 
   private tell: (value: PhoneValue | undefined) => void = () => {};
@@ -132,7 +142,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
     this.askAgain();
   }
 
-  private named(code: string) {
+  protected named(code: string) {
     const names = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
     return { code, name: names.of(code) ?? code, dialCode: dialCode(code) };
   }

@@ -12,6 +12,7 @@ import { PushNotificationService } from '@app/newsfeed/data/push-notification.se
 import { LanguageService } from '@app/platform/data/language.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { followJob } from '@app/shared/data/follow-job';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -37,7 +38,7 @@ import { PortraitService } from '@app/contacts/data/portrait.service';
 /** The member's own menu. Areas add to it through their slots. */
 @Component({
   selector: 'app-side-menu',
-  imports: [ionic, OnboardingCardComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, ContactLabelIconComponent, OnboardingCardComponent, TranslatePipe, UserImageComponent],
   templateUrl: './side-menu.component.html',
   styleUrl: './side-menu.component.css',
 })

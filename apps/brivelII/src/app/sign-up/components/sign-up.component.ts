@@ -12,6 +12,8 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup, type Markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -57,6 +59,7 @@ export class SignUpComponent {
   private readonly alerts = inject(AlertsService);
   private readonly codes = inject(OneTimeCodeService);
   private readonly joining = inject(JoinClubService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly social = inject(SocialLoginService);
@@ -113,7 +116,9 @@ export class SignUpComponent {
     if (!email) return;
     const result = await this.send('login', email);
     if (result !== 'please_use_register') return;
-    await this.tell('grow brivel', 'signUp.unknownEmail', 'signUp.unknownEmailHelp', [
+    const text = (key: string) => this.language.text(`signUp.${key}`);
+    const advice = markup`${text('knownOtherwise')}<br/><br/>${text('unknownEmailHelp')}`;
+    await this.tell('grow brivel', 'signUp.unknownEmail', advice, [
       { text: 'signUp.joinTeam', role: 'outline', handler: () => this.jointTeam() },
       { text: 'signUp.toSignUp', role: 'go', handler: () => this.goToSignUp() },
       { text: 'signUp.correctAddress', role: 'cancel' },
@@ -290,7 +295,7 @@ export class SignUpComponent {
   private async tell(
     look: string,
     header: string,
-    message?: string,
+    message?: string | Markup,
     buttons: { text: string; role: string; handler?: () => void }[] = [{ text: 'Ok', role: 'go' }],
   ): Promise<HTMLIonAlertElement> {
     const cssClass = `confirmation-popup ${look}`;
