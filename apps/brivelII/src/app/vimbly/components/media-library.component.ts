@@ -30,7 +30,7 @@ import { uploadFault } from '@common/uploads';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditMediaService } from '../data/edit-media.service';
-import { buildMediaCols, passes } from '../data/media-filter';
+import { buildMediaCols, kindTags, passes } from '../data/media-filter';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { isSameTarget, type PickedTag } from '../data/resource-tags';
 import { mediaTools, pendingUploads, shownTags, tagPicker } from '../vimbly.screens';
@@ -128,6 +128,10 @@ export class MediaLibraryComponent {
     return (originalSize / 1_000_000).toLocaleString(this.language.locale(), { maximumFractionDigits: 1 });
   }
 
+  protected kindsOf({ tags }: ClubMedia): string[] {
+    return kindTags.map(({ kind }) => kind).filter((kind) => tags?.includes(kind));
+  }
+
   protected markThumbLoadFail({ clubMediaId }: ClubMedia): void {
     this.failedPictures.update((failed) => new Set(failed).add(clubMediaId));
   }
@@ -201,6 +205,7 @@ export class MediaLibraryComponent {
     if (uploads.length) void this.openPending();
     await Promise.all(uploads);
     if (!faults.length) return;
+    await this.modals.settled();
     const alert = await this.alerts.create({
       header: 'mediaLibrary.notAdded',
       message: faults.join('\n'),

@@ -131,6 +131,7 @@ export class MediaService {
       void this.start(key, file);
     }
     if (!refused.length) return;
+    await this.screens.settled();
     const alert = await this.alerts.create({
       header: 'mediaLibrary.notAdded',
       message: refused.join('\n'),
