@@ -106,7 +106,11 @@ export function search(
   ];
 }
 
-function matches(text: string): (contact: Contact) => boolean {
+/** By name, team, club or id. */
+export function matches(
+  text: string,
+  teamsOf = ({ teams = '' }: Contact) => unescapeMarkup(teams),
+): (contact: Contact) => boolean {
   if (text === 'isAdmin') return ({ isAdmin }) => !!isAdmin;
   if (text === 'isAdminDemoClub') {
     const { demoClub } = Environment;
@@ -118,10 +122,10 @@ function matches(text: string): (contact: Contact) => boolean {
   return (contact) =>
     contact.userAccountId === id ||
     nameHas(contact, wanted) ||
-    foldText(unescapeMarkup(contact.teams ?? '')).includes(wanted) ||
+    foldText(teamsOf(contact)).includes(wanted) ||
     !!contact.dravoVouchers?.some(({ club }) => club.toLowerCase().includes(wanted));
 }
 
-function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
+export function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
   return foldText(fullName({ firstName, lastName })).includes(wanted);
 }

@@ -1,4 +1,6 @@
 import { Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
+import { sampleVideos } from '@common/posts/samples';
 
 /** The picture of the camera on the back of the device, live. */
 @Injectable({ providedIn: 'root' })
@@ -16,8 +18,18 @@ export class CameraPreviewService {
       return true;
     } catch (error) {
       console.warn('No camera', error);
-      return false;
+      return location.hostname === Environment.developmentHostName && this.playSample(video);
     }
+  }
+
+  /** For work on the app a film stands in for the camera. */
+  private async playSample(video: HTMLVideoElement): Promise<boolean> {
+    const src = `${Environment.mediaStorage}/${sampleVideos[0]}`;
+    Object.assign(video, { src, crossOrigin: 'anonymous', loop: true, muted: true });
+    await video.play();
+    video.playbackRate = 0.5;
+    this.stream = (video as HTMLVideoElement & { captureStream(): MediaStream }).captureStream();
+    return true;
   }
 
   stop(): void {

@@ -18,10 +18,6 @@ import { FixtureLineComponent } from './fixture-line.component';
 import { NameFormatComponent } from './name-format.component';
 import { SectionFrameComponent } from './section-frame.component';
 
-/** Days before and after today in which a match is looked for. */
-const NEAR = 35;
-const DAY = 86_400_000;
-
 /** The match that a post is about. */
 @Component({
   selector: 'app-event-info',
@@ -114,10 +110,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   /** Offers matches that were played for a result, and else those to come. */
   protected readonly addEvent = new Task(async () => {
     const pastEvents = this.post().type === 'result';
-    const day = (days: number) => new Date(Date.now() + days * DAY).toISOString().slice(0, 10);
-    const found = await (pastEvents
-      ? this.fixtures.between(day(-NEAR), day(0))
-      : this.fixtures.between(day(0), day(NEAR)));
+    const found = await this.fixtures.around(pastEvents);
     if (!found) return;
     const clubEvents = pastEvents ? [...found.fixtures].reverse() : found.fixtures;
     const answer = await this.player.whileHidden(() =>

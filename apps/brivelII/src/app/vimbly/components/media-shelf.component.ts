@@ -47,7 +47,7 @@ export class MediaShelfComponent {
   readonly chosen = output<ClubMedia>();
 
   private readonly width = signal(0);
-  protected readonly columns = computed(() => Math.max(1, Math.round(this.width() / ITEM)));
+  readonly columns = computed(() => Math.max(1, Math.round(this.width() / ITEM)));
   private readonly media = toSignal(this.service.allMediaSub());
   /** Undefined while they load. */
   protected readonly items = computed(() => {

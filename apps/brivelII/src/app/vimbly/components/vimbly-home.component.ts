@@ -1,4 +1,4 @@
-import { Component, computed, DestroyRef, ElementRef, inject, signal } from '@angular/core';
+import { Component, computed, inject, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -12,14 +12,20 @@ import { VimblyService } from '../data/vimbly.service';
 import { MediaShelfComponent } from './media-shelf.component';
 import { PostNameComponent } from './post-name.component';
 import { PostTileComponent } from './post-tile.component';
-
-/** Pixels that an item of the media takes: the row of posts goes with their number. */
-const ITEM = 118;
+import { SampleGalleryComponent } from './sample-gallery.component';
 
 /** What was begun and made, and from what more can be made. */
 @Component({
   selector: 'app-vimbly-rest',
-  imports: [ionic, MediaShelfComponent, PostNameComponent, PostTileComponent, RouterLink, TranslatePipe],
+  imports: [
+    ionic,
+    MediaShelfComponent,
+    PostNameComponent,
+    PostTileComponent,
+    RouterLink,
+    SampleGalleryComponent,
+    TranslatePipe,
+  ],
   template: `
     @if (posts()?.length) {
       <section class="recent">
@@ -41,23 +47,7 @@ const ITEM = 118;
       </section>
     }
     <app-media-shelf (chosen)="take($event)" />
-    <section>
-      <h2 class="head gallery">
-        <ion-icon name="sparkles-outline" />{{ 'Vimbly.home.gallery' | translate }}
-      </h2>
-      <div class="samples">
-        @for (sample of samples; track sample) {
-          <button
-            type="button"
-            [attr.aria-label]="'Vimbly.home.sample' | translate: { number: $index + 1 }"
-            (click)="preview(sample)"
-          >
-            <img class="poster reel" [src]="'/assets/vimbly/samples/' + sample + '.webp'" alt="" />
-            <ion-icon name="play" />
-          </button>
-        }
-      </div>
-    </section>
+    <app-sample-gallery />
   `,
   styleUrls: ['../posts-parts.css', './vimbly-home.component.css'],
 })
@@ -66,22 +56,14 @@ export class VimblyHomeComponent {
   private readonly vimbly = inject(VimblyService);
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 
-  private readonly width = signal(0);
+  private readonly shelf = viewChild.required(MediaShelfComponent);
   protected readonly posts = toSignal(this.list.watch());
   protected readonly onlyDrafts = computed(() => areDrafts(this.posts() ?? []));
+  /** As many as there is room for, as with the media below. */
   protected readonly shown = computed(() => {
-    const columns = Math.max(1, Math.round(this.width() / ITEM));
-    return (this.posts() ?? []).slice(0, (columns + 1) * (this.isWide ? 1 : 2));
+    const count = (this.shelf().columns() + 1) * (this.isWide ? 1 : 2);
+    return (this.posts() ?? []).slice(0, count);
   });
-  /** In the order in which they are shown. */
-  protected readonly samples = [1, 0, 2];
-
-  constructor() {
-    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    const sizes = new ResizeObserver(() => this.width.set(nativeElement.clientWidth));
-    sizes.observe(nativeElement);
-    inject(DestroyRef).onDestroy(() => sizes.disconnect());
-  }
 
   protected openDraft(post: VimblyPost): void {
     void this.list.open(post);
@@ -89,9 +71,5 @@ export class VimblyHomeComponent {
 
   protected take(clubMedia: ClubMedia): void {
     void this.vimbly.doChooseTemplate(undefined, clubMedia);
-  }
-
-  protected preview(sampleIndex: number): void {
-    void this.vimbly.showPreview(sampleIndex);
   }
 }

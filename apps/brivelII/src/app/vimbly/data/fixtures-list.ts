@@ -1,3 +1,4 @@
+import { startOf } from '@common/events';
 import type { VimblyEventEntry, VimblyFixture } from '@common/wire/vimbly';
 
 /** A row of the list that is put together: a match, or words between them. */
@@ -51,4 +52,14 @@ export interface ChosenFixtures {
   startDate: string;
   endDate: string;
   eventsList: VimblyEventEntry[];
+}
+
+/** In the order of the calendar, or by the names of the teams. */
+export function sortFixtures(fixtures: readonly VimblyFixture[], by: 'date' | 'name'): VimblyFixture[] {
+  const name = ({ teamName = '' }: VimblyFixture) => teamName;
+  return [...fixtures].sort((one, other) =>
+    by === 'date'
+      ? startOf(one) - startOf(other)
+      : name(one).localeCompare(name(other), undefined, { sensitivity: 'base' }),
+  );
 }

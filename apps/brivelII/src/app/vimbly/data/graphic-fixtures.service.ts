@@ -6,7 +6,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
-import { labelsById } from '@common/members';
+import { isCurrent, isLive, labelsById } from '@common/members';
 import { CRICKET, cricketScore, hasScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -19,6 +19,9 @@ export interface FoundFixtures {
   sections: ContactLabel[];
   sectionOf: Map<number, number>;
 }
+
+/** Days in which a match is looked for. */
+const NEAR = 35;
 
 /** The club's matches as graphics list them. */
 @Injectable({ providedIn: 'root' })
@@ -35,6 +38,12 @@ export class GraphicFixturesService {
     const to = this.dates.fromISO(endDate).endOf('day').toMillis();
     const found = await this.events.findClubEvents(from, to, ['Fixture'], []);
     return found && this.shape(found.filter((event) => !isCancelled(event)));
+  }
+
+  /** Of the weeks after today, or before it. */
+  around(past: boolean): Promise<FoundFixtures | false> {
+    const day = (days: number) => this.dates.getLocal().plus({ days }).toFormat('yyyy-MM-dd');
+    return past ? this.between(day(-NEAR), day(0)) : this.between(day(0), day(NEAR));
   }
 
   /** The Saturday of this week, or with `past` of the last one. */
@@ -77,6 +86,19 @@ export class GraphicFixturesService {
         (isPlayed ? startOf(event) < Date.now() : startOf(event) > Date.now()),
     );
     return this.utils.eventSort(events, isPlayed)[0];
+  }
+
+  /** The team that somebody most likely means: one that they manage, or else on which they play. */
+  async ownTeam(): Promise<ContactLabel | undefined> {
+    const { addressLabels = [] } = this.account.getCurrentUser();
+    const [managed] = await firstKnown(this.labels.getTeamsIManage(addressLabels));
+    if (managed) return managed;
+    const places = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+    const labels = await firstKnown(this.labels.allContactLabels);
+    return labels.find(
+      (label) =>
+        label.displayTeam && isLive(label) && isCurrent(label) && places.has(label.contactLabelId),
+    );
   }
 
   private async shape(found: EventFixture[]): Promise<FoundFixtures> {

@@ -1,4 +1,6 @@
-import { fullName, isCurrent, isLive } from '@common/members';
+import { matches, nameHas } from '@app/contacts/data/member-picker';
+import { foldText } from '@app/shared/data/words';
+import { isCurrent, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
@@ -33,19 +35,12 @@ export function searchPlayers(
   all: readonly Contact[],
   teamsOf: (contact: Contact) => string,
 ): Contact[] {
-  const wanted = term.trim().toLowerCase();
+  const wanted = term.trim();
   if (!wanted) return [...near];
-  const isNamed = ({ firstName, lastName }: Contact) =>
-    fullName({ firstName, lastName }).toLowerCase().includes(wanted);
-  const found = near.filter(
-    (contact) =>
-      isNamed(contact) ||
-      teamsOf(contact).toLowerCase().includes(wanted) ||
-      contact.userAccountId === Number(wanted),
-  );
+  const found = near.filter(matches(wanted, teamsOf));
   if (found.length >= FEW) return found;
   const known = new Set(found.map(({ userAccountId }) => userAccountId));
-  return [...found, ...all.filter((contact) => !known.has(contact.userAccountId) && isNamed(contact))];
+  return [...found, ...all.filter((contact) => !known.has(contact.userAccountId) && nameHas(contact, foldText(wanted)))];
 }
 
 /** Is more than somebody's guardian, on one of the labels or anywhere. */

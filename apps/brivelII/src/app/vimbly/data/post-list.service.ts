@@ -37,15 +37,11 @@ export class PostListService {
 
   private lastRepair = -Infinity;
 
-  /** Of the club that is open; undefined while they load. */
+  /** Of the club that is open, asked for anew; undefined while they load. */
   watch(): Observable<VimblyPost[] | undefined> {
     return this.account.clubService.eachClub.pipe(
-      switchMap(() => this.posts.allSocialPostsSub(...this.whose())),
+      switchMap(() => this.posts.allSocialPostsSub(...this.whose(), true)),
     );
-  }
-
-  async reload(): Promise<void> {
-    await this.posts.findVimblyPosts(...this.whose());
   }
 
   /** What was made of it, or else the builder. */

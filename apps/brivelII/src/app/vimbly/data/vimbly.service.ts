@@ -72,12 +72,16 @@ export class VimblyService {
     return this.choose({ ...about, fromBrivel: true });
   }
 
-  /** Begins a post with what the person most likely means: their last match for a result, the next for a line-up. */
+  /**
+   * Begins a post with what the person most likely means: their last match for a result, the next for a line-up, their
+   * team for a squad.
+   */
   async startGraphic(type: VimblyPostType): Promise<void> {
     const isOfMatch = type === 'result' || type === 'teamsheet';
     const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
     const event = isOfMatch ? await Promise.race([this.fixtures.own(type === 'result'), late]) : undefined;
-    await this.builder.startTemplate(type, false, { event });
+    const team = type === 'squad' ? await Promise.race([this.fixtures.ownTeam(), late]) : undefined;
+    await this.builder.startTemplate(type, false, { event, team });
   }
 
   /** Plays one of the sample videos. */

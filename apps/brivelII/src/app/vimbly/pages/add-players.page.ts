@@ -1,5 +1,15 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -15,7 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { isCurrent, isDeletedMember, isLive, labelsById } from '@common/members';
+import { isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -34,6 +44,8 @@ import {
 } from '../data/player-search';
 import { chooseRole, createPlayer, importPlayers, teamList } from '../vimbly.screens';
 
+/** Milliseconds in which somebody who was entered but never invited counts as new, also while inactive. */
+const NEW = 1_210_000_000;
 /** More than that nobody ticks at once by mistake. */
 const AT_ONCE = 20;
 
@@ -75,6 +87,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   /** What is made of this is not shown in public. */
   readonly ignorePublication = input(false);
 
+  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
   protected readonly row = rowHeight(24, 44);
   protected readonly canImport = inject(PlatformService).isNative;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -140,7 +153,14 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   protected async checkChecked(person: Candidate): Promise<void> {
     if (this.single()) return this.close({ selected: person });
     if (this.isChosen(person)) this.remove(person.userAccountId);
-    else this.chosen.update((chosen) => [...chosen, entryOf(person)]);
+    else {
+      this.chosen.update((chosen) => [...chosen, entryOf(person)]);
+      const end = () => {
+        const strip = this.strip()?.nativeElement;
+        strip?.scrollTo({ left: strip.scrollWidth, behavior: 'smooth' });
+      };
+      setTimeout(end);
+    }
   }
 
   protected remove(userAccountId: number | undefined): void {
@@ -214,15 +234,19 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     const ids = [...sections].filter((id) => id > 0);
     const found = await this.members.getMembersInSections(ids, labels);
     const club = this.club();
-    const usable = (contacts: Contact[]) =>
+    const usable = (contacts: Contact[], mayBeNew: boolean) =>
       this.utils.sortContacts(
         contacts.filter(
-          (contact) => !isDeletedMember(contact) && isListed(contact, club) && !this.isExcluded(contact),
+          (contact) =>
+            !isDeletedMember(contact) &&
+            (isListed(contact, club) || (mayBeNew && isNew(contact) && !isWaiting(contact))) &&
+            !this.isExcluded(contact),
         ),
       );
-    this.everybody.set(
-      found ? { all: usable(found.allMembers), near: usable(found.membersInSection) } : { all: [], near: [] },
-    );
+    this.everybody.set({
+      all: found ? usable(found.allMembers, true) : [],
+      near: found ? usable(found.membersInSection, false) : [],
+    });
   }
 
   private async setUpTeamsList(): Promise<void> {
@@ -249,4 +273,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private withoutGuardians(contacts: Contact[], labels?: ContactLabel[]): Contact[] {
     return this.showGuardians() ? contacts : contacts.filter((contact) => playsItself(contact, labels));
   }
+}
+
+function isNew({ address }: Contact): boolean {
+  const { contactAccount, invitationDateTimestamp, inactive = -1 } = address ?? {};
+  return !!contactAccount && invitationDateTimestamp === -1 && inactive > Date.now() - NEW;
 }

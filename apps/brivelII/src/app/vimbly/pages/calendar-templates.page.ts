@@ -1,65 +1,46 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
-import { Component, computed, inject, input, signal } from '@angular/core';
-import { DateTimeService } from '@app/platform/data/date-time.service';
-import { LanguageService } from '@app/platform/data/language.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { CdkDropList, type CdkDragDrop, moveItemInArray } from '@angular/cdk/drag-drop';
+import { Component, computed, inject, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { ClubRecord } from '@common/wire/session';
 import type { VimblyFixture } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { DesignDetailsComponent } from '../components/design-details.component';
+import { FirstHeaderComponent } from '../components/first-header.component';
 import { FixtureLineComponent } from '../components/fixture-line.component';
+import { SortedRowComponent } from '../components/sorted-row.component';
 import { TemplateDesignComponent } from '../components/template-design.component';
-import {
-  type DesignColours,
-  firstChoice,
-  ordinal,
-  sportOf,
-  themesOf,
-  unsaved,
-} from '../data/first-templates';
-import { entriesOf, fixtureRow, ROOM } from '../data/fixtures-list';
+import { FirstTemplateScreen } from '../data/first-template-screen';
+import { themesOf } from '../data/first-templates';
+import { entriesOf, fixtureRow, ROOM, sortFixtures } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
-import { RenderModificationsService } from '../data/render-modifications.service';
-import { clubColours } from '../data/vimbly-builder.service';
-import { VimblyService } from '../data/vimbly.service';
 
-/** What the device keeps of this page for a club. */
-const backedUpFields = ['sectionHeading', 'dateSuffix', 'headline', 'headlineResult', 'sportName'] as const;
+interface Words {
+  sectionHeading: string;
+  sportName: string;
+  headline: string;
+  headlineResult: string;
+  dateSuffix: boolean;
+}
 
 /** A picture or video of the club's matches between two dates. */
 @Component({
   selector: 'app-vimbly-calendar-templates',
   imports: [
     ionic,
-    CdkDrag,
-    CdkDragHandle,
     CdkDropList,
+    DesignDetailsComponent,
+    FirstHeaderComponent,
     FixtureLineComponent,
+    SortedRowComponent,
     TemplateDesignComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './calendar-templates.page.html',
   styleUrl: './fixtures-picker.page.css',
 })
-export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
-  private readonly dates = inject(DateTimeService);
-  private readonly language = inject(LanguageService);
+export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   private readonly fixturesService = inject(GraphicFixturesService);
-  private readonly renderer = inject(RenderModificationsService);
-  private readonly vimbly = inject(VimblyService);
-
-  readonly currentClub = input.required<ClubRecord>();
-  readonly webColours = input<DesignColours>();
 
   protected readonly templateType = signal<'results' | 'upcoming'>('upcoming');
   /** 0 what, 1 when, 2 which matches, 3 how it looks. */
@@ -78,49 +59,54 @@ export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
   );
   protected readonly room = ROOM.Post;
 
-  protected readonly local = signal({
+  protected readonly words = signal<Words>({
     ...{ sectionHeading: '', sportName: '', dateSuffix: true },
     headline: this.language.text('Vimbly.first.headlines.fixtures'),
     headlineResult: this.language.text('Vimbly.first.headlines.results'),
   });
-  protected readonly choice = signal(firstChoice);
-  protected readonly hasOrdinals = this.language.current() === 'en';
-  protected readonly detailsOpen = signal(false);
+  protected readonly fields = computed(() => {
+    const { sectionHeading, sportName, headline, headlineResult } = this.words();
+    const hasSport = this.choice().currentTemplateIndex < 2;
+    return [
+      { name: 'sectionHeading', label: 'Vimbly.first.heading', text: sectionHeading },
+      { name: 'sportName', label: 'Vimbly.first.sport', text: sportName, disabled: !hasSport },
+      {
+        ...{ name: this.isResults() ? 'headlineResult' : 'headline' },
+        ...{ label: 'Vimbly.builder.components.layout.headline' },
+        text: this.isResults() ? headlineResult : headline,
+      },
+    ];
+  });
 
   protected readonly isResults = computed(() => this.templateType() === 'results');
   private readonly type = computed(() => (this.isResults() ? 'results' : 'fixtures'));
   protected readonly templates = computed(() => themesOf(this.type(), 'Post'));
   protected readonly dateText = computed(() => {
-    const [from, to] = [this.startDate(), this.endDate()].map((day) => this.nameDay(day));
+    const [from = '', to = ''] = [this.startDate(), this.endDate()].map(
+      (day) => day && this.nameDay(this.dates.fromISO(day).toMillis()),
+    );
     return from === to ? from : `${from} - ${to}`;
   });
   protected readonly modifications = computed(() => {
-    const { sectionHeading, sportName, headline, headlineResult } = this.local();
-    const own = clubColours(this.currentClub().branding);
-    const web = this.choice().palette === 'website' && this.webColours();
-    const post = unsaved(this.type(), 'Post', [
-      { type: 'Events', data: { eventsList: entriesOf(this.visible().slice(0, ROOM.Post).map(fixtureRow)) } },
-      {
-        type: 'Layout',
-        data: { headline: this.isResults() ? headlineResult : headline, showHeadline: true },
-      },
-      { type: 'Branding', data: { colours: { ...own, ...web } } },
-    ]);
+    const { sectionHeading, sportName, headline, headlineResult } = this.words();
+    const eventsList = entriesOf(this.visible().slice(0, ROOM.Post).map(fixtureRow));
     const hasSport = this.choice().currentTemplateIndex < 2;
     return {
-      ...this.renderer.build(post, this.currentClub(), false),
+      ...this.tell(this.type(), 'Post', [
+        { type: 'Events', data: { eventsList } },
+        {
+          type: 'Layout',
+          data: { headline: this.isResults() ? headlineResult : headline, showHeadline: true },
+        },
+      ]),
       'clubName.text': [sectionHeading, hasSport && sportName].filter(Boolean).join(' · '),
-      'date.text': this.dateText() ?? '',
+      'date.text': this.dateText(),
     };
   });
   protected readonly sharingInfo = computed(() => {
     const { 'clubName.text': name, 'date.text': date } = this.modifications();
     return { title: `${name}, ${date}`, description: '' };
   });
-
-  protected feedback(event: Event): Promise<void> {
-    return this.vimbly.feedback(event);
-  }
 
   protected setType(type: 'results' | 'upcoming'): void {
     this.templateType.set(type);
@@ -142,15 +128,13 @@ export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
   }
 
   protected sort(by: 'date' | 'name'): void {
-    const name = ({ teamName = '' }: VimblyFixture) => teamName;
-    this.fixtures.update((fixtures = []) =>
-      [...fixtures].sort((one, other) =>
-        by === 'date' ? one.startDate - other.startDate : name(one).localeCompare(name(other)),
-      ),
-    );
+    this.fixtures.update((fixtures) => fixtures && sortFixtures(fixtures, by));
   }
 
-  protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+  protected doReorder({
+    previousIndex,
+    currentIndex,
+  }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {
     const [moved, at] = [this.visible()[previousIndex], this.visible()[currentIndex]];
     const fixtures = [...(this.fixtures() ?? [])];
     if (moved && at) moveItemInArray(fixtures, fixtures.indexOf(moved), fixtures.indexOf(at));
@@ -162,34 +146,15 @@ export class VimblyCalendarTemplatesPage extends ModalScreen<void> {
   }
 
   protected async doneFixtures(): Promise<void> {
-    const { title, sportCodeId, dravoVoucherId } = this.currentClub();
-    const sportName = this.language.text(sportOf(sportCodeId)).toUpperCase();
-    const kept = await this.vimbly.getBackedUpFields(dravoVoucherId);
-    this.local.update((local) => ({
-      ...local,
-      ...{ sportName, sectionHeading: String(kept?.['sectionHeading'] || title) },
-      dateSuffix: kept?.['dateSuffix'] !== false,
+    const { sectionHeading } = await this.restore();
+    this.words.update((words) => ({
+      ...words,
+      ...{ sportName: this.sport(), sectionHeading: String(sectionHeading || this.currentClub().title) },
     }));
-    const playMode = kept?.['playMode'] === 'imagePause' ? 'imagePause' : 'play';
-    this.choice.update((choice) => ({ ...choice, playMode }));
     this.step.set(3);
   }
 
-  protected update(change: Partial<ReturnType<typeof this.local>>): void {
-    this.local.update((local) => ({ ...local, ...change }));
-    const all = this.local();
-    const fields = Object.fromEntries(backedUpFields.map((name) => [name, all[name]]));
-    const { dravoVoucherId } = this.currentClub();
-    void this.vimbly.backUpLocalFields({ ...fields, playMode: this.choice().playMode }, dravoVoucherId);
-  }
-
-  /** "Sat 13th Jun" */
-  private nameDay(day: string): string {
-    if (!day) return '';
-    const date = this.dates.fromISO(day);
-    const [name, number, month] = ['ccc', 'd', 'LLL'].map((part) =>
-      this.dates.toFormat(date.toMillis(), part),
-    );
-    return `${name} ${this.local().dateSuffix && this.hasOrdinals ? ordinal(Number(number)) : number} ${month}`;
+  protected kept(): Record<string, unknown> {
+    return { ...this.words() };
   }
 }

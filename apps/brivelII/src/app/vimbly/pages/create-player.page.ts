@@ -37,6 +37,7 @@ import { teamList } from '../vimbly.screens';
 type InviteType = 'Player' | 'Guardian' | 'Manager';
 
 const HIDDEN = '!hidden';
+const BRITISH = ['England', 'Wales', 'Scotland'];
 
 /** Makes a new member of the club, or changes how somebody stands on a design. */
 @Component({
@@ -147,6 +148,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   });
 
   ngOnInit(): void {
+    void this.nameCountry();
     const {
       firstName = '',
       lastName = '',
@@ -163,6 +165,14 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       ...{ playerName, firstName, lastName, tagLine, afters: afters ?? '' },
       ...{ shirtNo: shirtNumber ?? '', position: position === HIDDEN ? '' : (position ?? '') },
     });
+  }
+
+  /** Phone numbers are read as those of the club's country, so it has to have one. */
+  private async nameCountry(): Promise<void> {
+    const { countryName = '', voucherAdministrator } = this.account.getCurrentUser();
+    const { club, countryCode } = this.account.clubService.getCurrentClub();
+    if (this.modify() || countryCode || !voucherAdministrator || !BRITISH.includes(countryName)) return;
+    await this.account.updateClubWS({ countryCode: 'gb' }, club, true);
   }
 
   protected async addTeam(event: Event): Promise<void> {

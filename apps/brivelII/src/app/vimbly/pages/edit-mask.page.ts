@@ -23,6 +23,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { storedAt } from '../data/media-item';
 import { drawBackground, drawMask, type Stroke } from '../data/mask-painting';
 
+/** The painted part at a glance, as a share of the whole. */
+const SMALL = 0.2;
 /** How many pictures of a film stand in its strip. */
 const STRIP = 10;
 const STRIP_HEIGHT = 40;
@@ -49,6 +51,7 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('canvas');
+  private readonly thumb = viewChild.required<ElementRef<HTMLCanvasElement>>('thumb');
   private readonly strip = viewChild<ElementRef<HTMLCanvasElement>>('strip');
 
   protected readonly sizes = [15, 30, 45, 90];
@@ -169,6 +172,7 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
     for (const canvas of [this.canvas().nativeElement, this.painted, this.covered]) {
       Object.assign(canvas, { width, height });
     }
+    Object.assign(this.thumb().nativeElement, { width: width * SMALL, height: height * SMALL });
     if (front instanceof HTMLVideoElement) await this.drawStrip(front);
     this.isReady.set(true);
     this.draw();
@@ -206,6 +210,10 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
     shown.drawImage(this.front, 0, 0, width, height);
     shown.drawImage(this.covered, 0, 0);
     if (this.showBlend()) shown.drawImage(this.painted, 0, 0);
+    const small = this.thumb().nativeElement;
+    const thumb = small.getContext('2d');
+    thumb?.clearRect(0, 0, small.width, small.height);
+    thumb?.drawImage(this.painted, 0, 0, small.width, small.height);
   }
 
   /** Pixels of the picture to one of the screen. */

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
@@ -114,18 +114,27 @@ export class VimblyAddEditEventComponent
     if (eventFixture) await this.close({ eventFixture });
   });
 
+  constructor() {
+    super();
+    // The club's competitions may come after the form.
+    effect(() => {
+      const title = this.titleOf(this.eventFixture().competitionId);
+      const { competition } = this.form.controls;
+      if (title && !competition.value && competition.pristine) competition.setValue(title);
+    });
+  }
+
   ngOnInit(): void {
     const event = this.eventFixture();
-    const { startDate = -1, matchTime = -1, competitionId = -1 } = event;
+    const { startDate = -1, matchTime = -1 } = event;
     const day = startDate > 0 ? startDate : this.modify() ? -1 : Date.now();
-    const known = this.all()?.find((one) => one.competitionId === competitionId)?.title;
     this.form.setValue({
       teamName: event.teamName || event.contactLabels?.[0]?.name || this.contactLabel()?.name || '',
       opposition: event.opponent ?? '',
       date: day > 0 ? this.dates.toFormat(day, 'yyyy-MM-dd') : '',
       time: matchTime > -1 ? this.dates.toFormat(matchTime, 'HH:mm') : '',
       location: (event.location || event.locationAddress?.venueName || event.matchLocation || '').trim(),
-      competition: event.competition || known || '',
+      competition: event.competition || this.titleOf(event.competitionId),
     });
   }
 
@@ -142,8 +151,12 @@ export class VimblyAddEditEventComponent
     const competitionId = await this.pickers.selectCompetition(this.ofTeam(), this.team());
     if (!competitionId) return;
     this.match.update((match) => ({ ...match, competitionId }));
-    const found = this.all()?.find((one) => one.competitionId === competitionId);
-    this.form.patchValue({ competition: found?.title ?? '' });
+    this.form.controls.competition.markAsDirty();
+    this.form.patchValue({ competition: this.titleOf(competitionId) });
+  }
+
+  private titleOf(competitionId = -1): string {
+    return this.all()?.find((one) => one.competitionId === competitionId)?.title ?? '';
   }
 
   /** A second tap takes it back. */

@@ -1,10 +1,4 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { type CdkDragDrop, CdkDropList, moveItemInArray } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
@@ -15,6 +9,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { VimblyEventEntry, VimblyFixture, VimblyFormat } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FixtureLineComponent } from '../components/fixture-line.component';
+import { SortedRowComponent } from '../components/sorted-row.component';
 import {
   type ChosenFixtures,
   entriesOf,
@@ -22,6 +17,7 @@ import {
   lastInPicture,
   listFrom,
   type ListRow,
+  sortFixtures,
   subtitleRow,
 } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
@@ -32,10 +28,9 @@ import { sortByMenu } from '../vimbly.screens';
   selector: 'app-vimbly-fixtures-picker',
   imports: [
     ionic,
-    CdkDrag,
-    CdkDragHandle,
     CdkDropList,
     FixtureLineComponent,
+    SortedRowComponent,
     TranslatePipe,
     VimblyHeaderComponent,
   ],
@@ -159,15 +154,8 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     event.stopPropagation();
     const by = await this.modals.open(sortByMenu, {}, { at: event });
     if (!by) return;
-    const name = ({ teamName = '' }: VimblyFixture) => teamName;
-    const sorted =
-      by === 'name'
-        ? [...this.loaded].sort((one, other) =>
-            name(one).localeCompare(name(other), undefined, { sensitivity: 'base' }),
-          )
-        : this.loaded;
     const words = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
-    this.rows.set([...words, ...sorted.map(fixtureRow)]);
+    this.rows.set([...words, ...sortFixtures(this.loaded, by).map(fixtureRow)]);
     this.fixturesNot.set([]);
   }
 

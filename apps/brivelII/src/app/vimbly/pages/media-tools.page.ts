@@ -18,6 +18,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
 import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from '../components/resource-tag.component';
@@ -129,6 +130,18 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.saveTags(this.displayTags().filter((other) => other !== tag)),
   );
 
+  /** A walk-on shows one person: whom it names first. */
+  private readonly narrowing = new Task(async () => {
+    const tags = this.displayTags();
+    const person = tags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
+    if (person && tags.length > 1) await this.saveTags([person]);
+  });
+
+  protected readonly isDev = location.hostname === Environment.developmentHostName;
+  protected readonly transcoding = new Task(async () =>
+    this.merge(await this.service.transcodeClubMedia(this.whole())),
+  );
+
   constructor() {
     super();
     this.service
@@ -166,6 +179,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected toggleKind(kind: MediaKind): void {
     this.item.update((item) => ({ ...item, tags: withKind(item.tags, kind) }));
     this.saveLater();
+    if (kind === 'WALKON' && this.has(kind)) void this.narrowing.run();
   }
 
   protected async openTools(event: Event): Promise<void> {

@@ -1,37 +1,22 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDropList,
-  moveItemInArray,
-} from '@angular/cdk/drag-drop';
+import { CdkDropList, type CdkDragDrop, moveItemInArray } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
-import { LanguageService } from '@app/platform/data/language.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { hasScore } from '@common/scores';
-import type { ClubRecord } from '@common/wire/session';
-import type { VimblyNameSettings, VimblyFixture, VimblyTeamsheetPerson } from '@common/wire/vimbly';
+import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { DesignDetailsComponent } from '../components/design-details.component';
+import { FirstHeaderComponent } from '../components/first-header.component';
 import { NameFormatComponent } from '../components/name-format.component';
+import { SortedRowComponent } from '../components/sorted-row.component';
 import { TemplateDesignComponent } from '../components/template-design.component';
 import { EventModificationsService } from '../data/event-modifications.service';
-import {
-  type DesignColours,
-  firstChoice,
-  ordinal,
-  sportOf,
-  themesOf,
-  unsaved,
-} from '../data/first-templates';
-import { RenderModificationsService } from '../data/render-modifications.service';
-import { clubColours } from '../data/vimbly-builder.service';
-import { type SharingInfo, VimblyService } from '../data/vimbly.service';
+import { FirstTemplateScreen } from '../data/first-template-screen';
+import { themesOf } from '../data/first-templates';
+import type { SharingInfo } from '../data/vimbly.service';
 import { organiseTeamsheet } from '../vimbly.screens';
 
 interface LastEvent {
@@ -41,37 +26,35 @@ interface LastEvent {
   shareData?: SharingInfo;
 }
 
-type Field = 'clubName' | 'teamName' | 'opposition' | 'location' | 'matchTime' | 'sportName';
+const fields = ['clubName', 'teamName', 'opposition', 'location', 'matchTime', 'sportName'] as const;
+type Field = (typeof fields)[number];
+type Words = Record<Field | 'headline' | 'headlineResult', string> & { dateSuffix: boolean };
+
+const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchTime: ' ', sportName: '' };
 
 /** A picture or video of one match: who plays, or how it ended. */
 @Component({
   selector: 'app-vimbly-team-sheet-templates',
   imports: [
     ionic,
-    CdkDrag,
-    CdkDragHandle,
     CdkDropList,
+    DesignDetailsComponent,
+    FirstHeaderComponent,
     NameFormatComponent,
+    SortedRowComponent,
     TemplateDesignComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './teamsheet-templates.page.html',
   styleUrl: './fixtures-picker.page.css',
 })
-export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements OnInit {
-  private readonly dates = inject(DateTimeService);
-  private readonly language = inject(LanguageService);
+export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> implements OnInit {
   private readonly events = inject(EventFixtureService);
   private readonly matches = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
-  private readonly renderer = inject(RenderModificationsService);
-  private readonly vimbly = inject(VimblyService);
 
-  readonly currentClub = input.required<ClubRecord>();
   readonly event = input.required<VimblyFixture>();
   readonly selectedTeam = input<readonly VimblyTeamsheetPerson[]>([]);
-  readonly webColours = input<DesignColours>();
 
   protected readonly types = ['Team Selection', 'Result'] as const;
   protected readonly graphicType = signal<'Team Selection' | 'Result'>('Team Selection');
@@ -80,79 +63,58 @@ export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements O
   private readonly type = computed(() => (this.isResult() ? 'result' : 'teamsheet'));
   protected readonly templates = computed(() => themesOf(this.type(), this.formatType()));
 
-  protected readonly fields: Field[] = [
-    'clubName',
-    'teamName',
-    'opposition',
-    'location',
-    'matchTime',
-    'sportName',
-  ];
+  protected readonly fields = computed(() =>
+    fields.map((name) => ({ name, label: `Vimbly.first.fields.${name}`, text: this.words()[name] })),
+  );
   /** As the event has them. */
-  private readonly own = signal<Record<Field, string>>({
-    ...{ clubName: '', teamName: '', opposition: '', location: ' ', matchTime: ' ', sportName: '' },
-  });
-  protected readonly localEvent = signal({
-    ...{ clubName: '', teamName: '', opposition: '', location: ' ', matchTime: ' ', sportName: '' },
+  private readonly own = signal<Record<Field, string>>(none);
+  protected readonly words = signal<Words>({
+    ...{ ...none, dateSuffix: true },
     headline: this.language.text('Vimbly.first.headlines.teamsheet'),
     headlineResult: this.language.text('Vimbly.first.headlines.result'),
-    dateSuffix: true,
   });
-  protected readonly choice = signal(firstChoice);
+  protected readonly headline = computed(() => (this.isResult() ? 'headlineResult' : 'headline'));
   protected readonly names = signal<VimblyNameSettings>({
     nameFormat: 'fullNames',
   });
   protected readonly shirtNumbers = signal<'shirtNo' | 'position' | 'blank'>('shirtNo');
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
-  protected readonly hasOrdinals = this.language.current() === 'en';
-  protected readonly detailsOpen = signal(false);
   protected readonly sharingInfo = signal<SharingInfo | undefined>(undefined);
 
   protected readonly modifications = computed(() => {
-    const local = this.localEvent();
+    const { clubName, teamName, opposition, location, matchTime: time, sportName, ...words } = this.words();
     const { startDate, matchTime, homeFixture, homeScore, awayScore, statistics } = this.event();
-    const own = clubColours(this.currentClub().branding);
-    const web = this.choice().palette === 'website' && this.webColours();
     const modifications = {
-      ...{ teamName: local.teamName, opponent: local.opposition, startDate, matchTime, homeFixture },
-      ...{ homeScore, awayScore, statistics, location: local.location, competition: '' },
+      ...{ teamName, opponent: opposition, startDate, matchTime, homeFixture },
+      ...{ homeScore, awayScore, statistics, location, competition: '' },
     };
-    const post = unsaved(this.type(), this.formatType(), [
-      { type: 'EventInfo', data: { modifications, ...this.names() } },
-      {
-        type: 'Players',
-        data: { teamsheet: [...this.localSelectedTeam()], ...this.names(), displayCol: this.shirtNumbers() },
-      },
-      {
-        type: 'Layout',
-        data: { headline: this.isResult() ? local.headlineResult : local.headline, showHeadline: true },
-      },
-      { type: 'Branding', data: { colours: { ...own, ...web } } },
-    ]);
-    const [name, day, month] = ['ccc', 'd', 'LLL'].map((part) => this.dates.toFormat(startDate, part));
+    const teamsheet = [...this.localSelectedTeam()];
     return {
-      ...this.renderer.build(post, this.currentClub(), false),
-      'clubName.text': local.clubName,
-      'sportName.text': local.sportName,
-      'matchTime.text': local.matchTime.trim(),
-      'date.text': `${name} ${local.dateSuffix && this.hasOrdinals ? ordinal(Number(day)) : day} ${month}`,
+      ...this.tell(this.type(), this.formatType(), [
+        { type: 'EventInfo', data: { modifications, ...this.names() } },
+        { type: 'Players', data: { teamsheet, ...this.names(), displayCol: this.shirtNumbers() } },
+        { type: 'Layout', data: { headline: words[this.headline()], showHeadline: true } },
+      ]),
+      'clubName.text': clubName,
+      'sportName.text': sportName,
+      'matchTime.text': time.trim(),
+      'date.text': this.nameDay(startDate),
     };
   });
 
   async ngOnInit(): Promise<void> {
-    const { title, sportCodeId } = this.currentClub();
     const event = this.event();
     const { teamName } = await this.matches.getEventModifications(event);
     const { venueName = '' } = event.locationAddress ?? {};
     const isShort = venueName.length < 12 && !!event.matchLocation && event.matchLocation.length < 10;
     const own = {
-      ...{ clubName: title, teamName, opposition: event.opponent },
+      ...{ clubName: this.currentClub().title, teamName, opposition: event.opponent },
       location: venueName ? (isShort ? `${venueName}, ${event.matchLocation}` : `${venueName} `) : ' ',
       matchTime: event.matchTime > -1 ? this.dates.toFormat(event.matchTime, 'HH:mm') : ' ',
-      sportName: this.language.text(sportOf(sportCodeId)).toUpperCase(),
+      sportName: this.sport(),
     };
     this.own.set(own);
-    this.localEvent.update((local) => ({ ...local, ...own }));
+    this.words.update((words) => ({ ...words, ...own }));
     this.localSelectedTeam.set(this.selectedTeam());
     await this.checkBackUp();
     if (hasScore(event)) this.graphicType.set('Result');
@@ -160,29 +122,24 @@ export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements O
     if (!this.sharingInfo()?.eventUrl) void this.publish();
   }
 
-  protected feedback(event: Event): Promise<void> {
-    return this.vimbly.feedback(event);
-  }
-
   protected setFormat(formatType: unknown): void {
     this.formatType.set(formatType === 'Reel' ? 'Reel' : 'Post');
     this.backUp();
   }
 
-  protected update(change: Partial<ReturnType<typeof this.localEvent>>): void {
-    this.localEvent.update((local) => ({ ...local, ...change }));
-    this.backUp();
-  }
-
-  protected write(field: Field, text: string | null | undefined): void {
-    this.update({ [field]: text ?? '' });
+  protected write(name: string, text: string | null | undefined): void {
+    this.update({ [name]: text ?? '' });
   }
 
   protected nameFormatChange(change: VimblyNameSettings): void {
     this.names.update((names) => ({ ...names, ...change }));
   }
 
-  protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+  protected doReorder({
+    previousIndex,
+    currentIndex,
+  }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {
+    if (currentIndex < 0 || currentIndex >= this.localSelectedTeam().length) return;
     const team = [...this.localSelectedTeam()];
     moveItemInArray(team, previousIndex, currentIndex);
     this.localSelectedTeam.set(team);
@@ -200,47 +157,40 @@ export class VimblyTeamSheetTemplatesPage extends ModalScreen<void> implements O
 
   /** What was written for this event comes back, as long as the event itself still says the same. */
   private async checkBackUp(): Promise<void> {
-    const kept = await this.vimbly.getBackedUpFields(this.currentClub().dravoVoucherId);
-    if (!kept) return;
+    const kept = await this.restore();
     const last = kept['lastEvent'] as LastEvent | undefined;
-    const written = last?.eventFixtureId === this.event().eventFixtureId ? last.written : {};
-    const own = this.own();
-    const texts = Object.entries(written).flatMap(([field, { text, instead }]) =>
-      own[field as Field] === instead ? [[field, text]] : [],
+    const isSame = last?.eventFixtureId === this.event().eventFixtureId;
+    const texts = Object.entries(isSame ? last.written : {}).flatMap(([field, { text, instead }]) =>
+      this.own()[field as Field] === instead ? [[field, text]] : [],
     );
     const team = kept[this.teamKey()];
-    this.localEvent.update((local) => ({
-      ...local,
+    this.words.update((words) => ({
+      ...words,
       ...(kept['clubName'] ? { clubName: String(kept['clubName']) } : {}),
       ...(typeof team === 'string' && team ? { teamName: team } : {}),
-      dateSuffix: kept['dateSuffix'] !== false,
       ...(Object.fromEntries(texts) as Partial<Record<Field, string>>),
     }));
     if (kept['formatType'] === 'Reel') this.formatType.set('Reel');
-    if (kept['playMode'] === 'imagePause')
-      this.choice.update((choice) => ({ ...choice, playMode: 'imagePause' }));
-    if (last?.eventFixtureId === this.event().eventFixtureId) this.sharingInfo.set(last.shareData);
+    if (isSame) this.sharingInfo.set(last.shareData);
   }
 
-  private backUp(): void {
-    const local = this.localEvent();
-    const own = this.own();
+  protected kept(): Record<string, unknown> {
+    const [words, own] = [this.words(), this.own()];
     const changed = (['opposition', 'matchTime', 'location'] as const).filter(
-      (field) => local[field] !== own[field],
+      (field) => words[field] !== own[field],
     );
     const lastEvent: LastEvent = {
       eventFixtureId: this.event().eventFixtureId,
       written: Object.fromEntries(
-        changed.map((field) => [field, { text: local[field], instead: own[field] }]),
+        changed.map((field) => [field, { text: words[field], instead: own[field] }]),
       ),
       shareData: this.sharingInfo(),
     };
-    const { clubName, dateSuffix, teamName, headline, headlineResult, sportName } = local;
-    const fields = {
+    const { clubName, dateSuffix, teamName, headline, headlineResult, sportName } = words;
+    return {
       ...{ lastEvent, clubName, dateSuffix, [this.teamKey()]: teamName, formatType: this.formatType() },
-      ...{ playMode: this.choice().playMode, headline, headlineResult, sportName },
+      ...{ headline, headlineResult, sportName },
     };
-    void this.vimbly.backUpLocalFields(fields, this.currentClub().dravoVoucherId);
   }
 
   /** A name that was written for a team is for that team alone. */

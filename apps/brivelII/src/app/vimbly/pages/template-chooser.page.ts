@@ -20,6 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MatchScoreComponent } from '../components/match-score.component';
 import { MediaShelfComponent } from '../components/media-shelf.component';
 import { PostTileComponent } from '../components/post-tile.component';
+import { SampleGalleryComponent } from '../components/sample-gallery.component';
 import { StillPosterComponent } from '../components/still-poster.component';
 import { WalkOnToolComponent } from '../components/walk-on-tool.component';
 import { isVideoItem, pictureOf } from '../data/media-item';
@@ -38,6 +39,7 @@ import type { TemplateChoice } from '../vimbly.screens';
     MatchScoreComponent,
     MediaShelfComponent,
     PostTileComponent,
+    SampleGalleryComponent,
     StillPosterComponent,
     TranslatePipe,
     VimblyHeaderComponent,

@@ -12,6 +12,7 @@ import {
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraPreviewService } from '@app/platform/data/camera-preview.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import '@app/shared/icons';
@@ -22,8 +23,11 @@ import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { CameraOverlayService } from '../data/camera-overlay.service';
-import { getTagArray } from '../data/resource-tags';
-import { tagPicker, walkOnInstructions } from '../vimbly.screens';
+import { tallSheet } from '../data/looks';
+import { Motion } from '../data/motion';
+import { contactOf } from '../data/player-search';
+import { getTagArray, pickedMember } from '../data/resource-tags';
+import { addPlayers, walkOnInstructions } from '../vimbly.screens';
 
 /** Seconds of a clip, and what is called out while so many are left. */
 const LENGTH = 10;
@@ -31,6 +35,8 @@ const prompts = [
   ...['Awesome!', 'Nailed it!', 'Hold it...', 'Hold it...', 'Hold it...'],
   ...['Strike a pose!', 'Strike a pose!', 'Strike a pose!', '', 'ACTION!', 'ACTION!'],
 ];
+/** From so much motion on the film will be blurred. */
+const SHAKY = 12;
 /** Of a picture that is cut out, in pixels. */
 const SAMPLE_WIDTH = 320;
 
@@ -42,6 +48,7 @@ const SAMPLE_WIDTH = 320;
   styleUrl: './walk-on-recorder.page.css',
 })
 export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia }> implements OnDestroy {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly camera = inject(CameraPreviewService);
   private readonly destroyed = inject(DestroyRef);
@@ -70,6 +77,9 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   protected readonly sampleRunning = signal(false);
   protected readonly noCutOut = signal(false);
 
+  protected readonly motion = new Motion();
+  protected readonly shaky = SHAKY;
+
   private upload?: ClubMediaUpload;
   private timer?: ReturnType<typeof setInterval>;
   /** Each take has its own: what comes late from an earlier one is left alone. */
@@ -77,20 +87,26 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
 
   protected readonly tagging = new Task(async () => {
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
-    const inputs = { checkedList: [], fromVimbly: true, isWalkon: true };
-    const answer = await this.modals.open(tagPicker, inputs, {
-      cssClass: 'mediaModal',
-      backdropDismiss: false,
-    });
-    const [member] = answer?.checkedList ?? [];
-    if (!member || !clubMediaId) return;
-    const tags = getTagArray([{ ...member, clubMediaId, fromVimbly: true }]);
+    const currentUser = this.account.getCurrentUser();
+    const inputs = { single: true, currentUser, selected: [], showTeams: true };
+    const { selected } = (await this.modals.open(addPlayers, inputs, tallSheet)) ?? {};
+    if (!selected || Array.isArray(selected) || !clubMediaId) return;
+    const tags = getTagArray([{ ...pickedMember(contactOf(selected)), clubMediaId, fromVimbly: true }]);
     this.currentResourceTag.set((await this.media.addMediaTags(tags))[0]);
   });
   protected readonly untagging = new Task(async () => {
     const { resourceTagId } = this.currentResourceTag() ?? {};
     if (resourceTagId) await this.media.removeResourceTags([resourceTagId]);
     this.currentResourceTag.set(undefined);
+  });
+
+  /** Takes the film out of the library again, and films anew. */
+  protected readonly discarding = new Task(async () => {
+    const clubMediaId = this.currentClubMedia()?.clubMediaId;
+    const { upload } = this;
+    if (clubMediaId) await this.media.rmClubMedia(clubMediaId);
+    else if (upload) await this.media.cancelUpload(upload);
+    await this.another();
   });
 
   constructor() {
@@ -103,6 +119,7 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     clearInterval(this.timer);
     this.sampleRunning.set(false);
     this.camera.stop();
+    this.motion.stop();
     this.forgetClip();
     void this.matting.clearWorker();
   }
@@ -194,6 +211,8 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     if (this.noCamera()) return;
     await this.modals.open(walkOnInstructions, {}, sheet);
     this.notReady.set(false);
+    void this.motion.start();
+    await this.toggleTorch();
   }
 
   private async startCamera(): Promise<void> {

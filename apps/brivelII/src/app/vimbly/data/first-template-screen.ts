@@ -1,0 +1,74 @@
+import { computed, Directive, inject, input, signal, type WritableSignal } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyPostType, VimblySection } from '@common/wire/vimbly';
+import { type DesignChoice, type DesignColours, firstChoice, ordinal, sportOf, unsaved } from './first-templates';
+import { RenderModificationsService } from './render-modifications.service';
+import { clubColours } from './vimbly-builder.service';
+import { VimblyService } from './vimbly.service';
+
+/** A page of the first templates: its words and how it looks, of which the device keeps some for the club. */
+@Directive()
+export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }> extends ModalScreen<void> {
+  protected readonly dates = inject(DateTimeService);
+  protected readonly language = inject(LanguageService);
+  private readonly renderer = inject(RenderModificationsService);
+  private readonly vimbly = inject(VimblyService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly webColours = input<DesignColours>();
+
+  private isRestored = false;
+  protected abstract readonly words: WritableSignal<Words>;
+  protected readonly choice = signal(firstChoice);
+  protected readonly sport = computed(() =>
+    this.language.text(sportOf(this.currentClub().sportCodeId)).toUpperCase(),
+  );
+
+  /** What the device keeps of the page besides how it plays. */
+  protected abstract kept(): Record<string, unknown>;
+
+  protected update(change: Record<string, string | boolean>): void {
+    this.words.update((words) => ({ ...words, ...change }));
+    this.backUp();
+  }
+
+  protected choose(choice: DesignChoice): void {
+    this.choice.set(choice);
+    this.backUp();
+  }
+
+  protected backUp(): void {
+    // Until what was kept is back, it would be lost.
+    if (!this.isRestored) return;
+    const fields = { ...this.kept(), playMode: this.choice().playMode };
+    void this.vimbly.backUpLocalFields(fields, this.currentClub().dravoVoucherId);
+  }
+
+  /** Answers with what was kept the last time. */
+  protected async restore(): Promise<Record<string, unknown>> {
+    const kept = (await this.vimbly.getBackedUpFields(this.currentClub().dravoVoucherId)) ?? {};
+    this.isRestored = true;
+    const playMode = kept['playMode'] === 'imagePause' ? 'imagePause' : 'play';
+    this.choice.update((choice) => ({ ...choice, playMode }));
+    this.words.update((words) => ({ ...words, dateSuffix: kept['dateSuffix'] !== false }));
+    return kept;
+  }
+
+  /** What a template is told of a post with these sections, in the chosen colours. */
+  protected tell(type: VimblyPostType, format: 'Post' | 'Reel', sections: VimblySection[]) {
+    const web = this.choice().palette === 'website' && this.webColours();
+    const colours = { ...clubColours(this.currentClub().branding), ...web };
+    const post = unsaved(type, format, [...sections, { type: 'Branding', data: { colours } }]);
+    return this.renderer.build(post, this.currentClub(), false);
+  }
+
+  /** "Sat 13th Jun" */
+  protected nameDay(time: number): string {
+    const [name, day, month] = ['ccc', 'd', 'LLL'].map((part) => this.dates.toFormat(time, part));
+    const hasSuffix = this.words().dateSuffix && this.language.current() === 'en';
+    return `${name} ${hasSuffix ? ordinal(Number(day)) : day} ${month}`;
+  }
+}
