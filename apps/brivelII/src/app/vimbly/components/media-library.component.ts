@@ -124,8 +124,11 @@ export class MediaLibraryComponent {
     return thumb ?? storedAt(`${thumbsDirectory}/d.png`);
   }
 
-  protected megabytes({ originalSize }: ClubMedia): string {
-    return (originalSize / 1_000_000).toLocaleString(this.language.locale(), { maximumFractionDigits: 1 });
+  /** "2.4 MB", or "80 kB" */
+  protected size({ originalSize }: ClubMedia): string {
+    const [unit, bytes] = originalSize < 100_000 ? ['kB', 1000] : ['MB', 1_000_000];
+    const count = originalSize / Number(bytes);
+    return `${count.toLocaleString(this.language.locale(), { maximumFractionDigits: unit === 'MB' ? 1 : 0 })} ${unit}`;
   }
 
   protected kindsOf({ tags }: ClubMedia): string[] {

@@ -23,6 +23,18 @@ import { TranslatePipe } from '@ngx-translate/core';
       color: var(--no);
       font-size: 18px;
     }
+    /* In a row it stands on the portrait, so that names and boxes stay in line. */
+    :host([slot]) {
+      position: absolute;
+      inset: auto auto 4px 44px;
+      margin: 0;
+    }
+    :host([slot]) ion-icon {
+      display: block;
+      padding: 2px;
+      border-radius: 50%;
+      background: var(--card);
+    }
   `,
 })
 export class UnpublishedComponent {
