@@ -50,3 +50,18 @@ test('the lottery gets a poster, and a mail that the sender sees first', async (
   await expect(hub.getByText('Not sent yet')).toHaveCount(1);
   expect(server.received('sendEmailTemplate')).toHaveLength(2);
 });
+
+test('the club’s mails invite to its lottery', async ({ page, server }) => {
+  await page.goto('/app/fundraising');
+  await page.getByRole('button', { name: 'Promote the lottery' }).click();
+  const hub = page.locator('app-lottery-hub');
+  await hub.getByText('Lottery banner in the club’s e-mails').click();
+  await expect.poll(() => server.received('makeVimblyPostThumbnail')).toHaveLength(1);
+  await hub.getByRole('button', { name: 'Preview', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Send me a test' }).click();
+  await expect(page.getByText('1 Emails sent')).toBeVisible();
+
+  await page.goto('/outbox');
+  const banner = page.getByAltText('The club’s lottery');
+  await expect.poll(() => banner.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(540);
+});

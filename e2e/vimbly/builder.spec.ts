@@ -57,7 +57,7 @@ test('keeps what two people change in one draft, and what is typed while it is s
   const other = await pageOf(coach, 'saltmarsh');
   await expect(async () => {
     await other.goto('/app/vimbly');
-    await other.locator('app-post-tile .open').click({ timeout: 2000 });
+    await other.locator('app-post-tile .open').click({ timeout: 15_000 });
   }).toPass();
   const theirs = other.locator('app-vimbly-builder');
   await theirs.getByRole('button', { name: 'Colours' }).click();

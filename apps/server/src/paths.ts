@@ -158,7 +158,7 @@ function send(
     // What people upload may hold scripts; opened by itself it may not run them here.
     'content-security-policy':
       type === 'text/html'
-        ? "default-src 'self'; img-src data:; require-trusted-types-for 'script'; trusted-types"
+        ? "default-src 'self'; img-src 'self' data:; require-trusted-types-for 'script'; trusted-types"
         : "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'; sandbox",
     ...headers,
   });

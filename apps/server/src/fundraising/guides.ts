@@ -47,7 +47,9 @@ const paper = async (name: string) =>
     await readFile(fileURLToPath(new URL(`./papers/${name}.pdf`, import.meta.url))),
   );
 
-const mail = (top: string, colour: string, link: string) => `<!doctype html>
+/** Its lines begin at the edge, as in the plain text that is made of it. */
+const mail = (top: string, colour: string, link: string) =>
+  `<!doctype html>
 <html lang="en">
   <head><title>The club’s lottery</title></head>
   <body style="margin: 0">
@@ -60,7 +62,7 @@ const mail = (top: string, colour: string, link: string) => `<!doctype html>
       <p style="font-size: 13px">For everybody over 18. Stop whenever you like.</p>
     </div>
   </body>
-</html>`;
+</html>`.replace(/^ +/gm, '');
 
 const clubMail = mail(
   '<p><img src="!logo" alt="" width="72"></p><p style="color: !clubColour; font-weight: 700">!clubTitle</p>',

@@ -11,6 +11,8 @@ export interface Letter {
   text: string;
   /** The picture at the foot of a club's mail, which invites to its lottery. */
   banner?: string;
+  /** Where it leads. */
+  tickets?: string;
 }
 
 export class Outbox {
@@ -19,8 +21,9 @@ export class Outbox {
 
   /** With a club it comes from there, and carries what the club puts at the foot of its mails. */
   mail(to: string, subject: string, text: string, club?: Pick<ClubRecord, 'partnerData'>): void {
-    const { emailFooterLive, footerImageUrl } = club?.partnerData?.brivelLottery ?? {};
-    this.add({ by: 'mail', to, subject, text, ...(emailFooterLive && { banner: footerImageUrl }) });
+    const { emailFooterLive, footerImageUrl, microSiteUrl } = club?.partnerData?.brivelLottery ?? {};
+    const invitation = emailFooterLive && { banner: footerImageUrl, tickets: microSiteUrl };
+    this.add({ by: 'mail', to, subject, text, ...invitation });
   }
 
   text(to: string, text: string): void {

@@ -17,7 +17,7 @@ for (;;) {
   }
 }
 
-function card({ to, by, sent, subject, text, banner }) {
+function card({ to, by, sent, subject, text, banner, tickets }) {
   const head = element(
     'p',
     'to',
@@ -30,8 +30,14 @@ function card({ to, by, sent, subject, text, banner }) {
     head,
     subject && element('h2', '', subject),
     element('p', 'text', ...linked(text)),
-    banner && Object.assign(new Image(), { src: banner, alt: 'The club’s lottery' }),
+    banner && invitation(banner, tickets),
   );
+}
+
+function invitation(src, tickets) {
+  const link = element('a', 'invitation', Object.assign(new Image(), { src, alt: 'The club’s lottery' }));
+  if (/^https?:/.test(tickets)) link.href = tickets;
+  return link;
 }
 
 /** Everything goes in as text, so nothing that a person typed becomes markup. */
