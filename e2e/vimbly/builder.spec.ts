@@ -54,11 +54,10 @@ test('keeps what two people change in one draft, and what is typed while it is s
   };
   const mine = await start();
   // The post is there under its id, with what had been typed by then.
+  await expect.poll(() => server.received('makeVimblyPostThumbnail').length).toBeGreaterThan(0);
   const other = await pageOf(coach, 'saltmarsh');
-  await expect(async () => {
-    await other.goto('/app/vimbly');
-    await other.locator('app-post-tile .open').click({ timeout: 15_000 });
-  }).toPass();
+  await other.goto('/app/vimbly');
+  await other.locator('app-post-tile .open').click();
   const theirs = other.locator('app-vimbly-builder');
   await theirs.getByRole('button', { name: 'Colours' }).click();
   await theirs.getByRole('button', { name: 'Swap both colours' }).click();

@@ -4,7 +4,14 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPostType, VimblySection } from '@common/wire/vimbly';
-import { type DesignChoice, type DesignColours, firstChoice, ordinal, sportOf, unsaved } from './first-templates';
+import {
+  type DesignChoice,
+  type DesignColours,
+  firstChoice,
+  ordinal,
+  sportOf,
+  unsaved,
+} from './first-templates';
 import { RenderModificationsService } from './render-modifications.service';
 import { clubColours } from './vimbly-builder.service';
 import { VimblyService } from './vimbly.service';

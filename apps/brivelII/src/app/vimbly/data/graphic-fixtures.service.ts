@@ -96,8 +96,7 @@ export class GraphicFixturesService {
     const places = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
     const labels = await firstKnown(this.labels.allContactLabels);
     return labels.find(
-      (label) =>
-        label.displayTeam && isLive(label) && isCurrent(label) && places.has(label.contactLabelId),
+      (label) => label.displayTeam && isLive(label) && isCurrent(label) && places.has(label.contactLabelId),
     );
   }
 

@@ -40,7 +40,10 @@ export function searchPlayers(
   const found = near.filter(matches(wanted, teamsOf));
   if (found.length >= FEW) return found;
   const known = new Set(found.map(({ userAccountId }) => userAccountId));
-  return [...found, ...all.filter((contact) => !known.has(contact.userAccountId) && nameHas(contact, foldText(wanted)))];
+  return [
+    ...found,
+    ...all.filter((contact) => !known.has(contact.userAccountId) && nameHas(contact, foldText(wanted))),
+  ];
 }
 
 /** Is more than somebody's guardian, on one of the labels or anywhere. */

@@ -50,7 +50,7 @@ type RenderOrder = [
 /** Its own key: the builder keeps something else. */
 const BACKUPS = 'vimblyTemplates';
 /** Milliseconds. */
-const PATIENCE = 1500;
+const PATIENCE = 3000;
 
 /** What the screens for posts share. */
 @Injectable({ providedIn: 'root' })
