@@ -1,4 +1,4 @@
-import { Component, input, output } from '@angular/core';
+import { booleanAttribute, Component, input, output } from '@angular/core';
 import type { VimblyMediaSettings } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NudgeComponent } from './nudge.component';
@@ -19,6 +19,8 @@ type Row = 'mediaScale' | 'positionX' | 'positionY' | 'brightness' | 'videoStart
         [most]="row === 'volume' ? 10 : undefined"
         [by]="ranges[row].by"
         [unit]="ranges[row].unit"
+        [explained]="row === 'duration' && explained()"
+        (explain)="explain.emit($event)"
         (changed)="set(row, $event)"
       />
     }
@@ -31,7 +33,11 @@ export class MediaSettingsComponent {
   readonly durationMin = input(2);
   readonly durationMax = input(10);
 
+  /** There is more to say about the duration. */
+  readonly explained = input(false, { transform: booleanAttribute });
+
   readonly changed = output<Partial<VimblyMediaSettings>>();
+  readonly explain = output<Event>();
 
   protected set(row: Row, value: number): void {
     this.changed.emit({ [row]: value });

@@ -1,4 +1,4 @@
-import { Component, input, output } from '@angular/core';
+import { booleanAttribute, Component, input, output } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -8,7 +8,18 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-nudge',
   imports: [ionic, TranslatePipe],
   template: `
-    <span>{{ label() }}</span>
+    <span>
+      {{ label() }}
+      @if (explained()) {
+        <button
+          type="button"
+          [attr.aria-label]="'Vimbly.builder.about' | translate: { label: label() }"
+          (click)="explain.emit($event)"
+        >
+          <ion-icon name="information-circle-outline" />
+        </button>
+      }
+    </span>
     <output>{{ round(value()) }}{{ unit() }}</output>
     <div>
       <ion-button
@@ -53,7 +64,11 @@ export class NudgeComponent {
   readonly unit = input('');
   readonly disabled = input(false);
 
+  /** There is more to say about it. */
+  readonly explained = input(false, { transform: booleanAttribute });
+
   readonly changed = output<number>();
+  readonly explain = output<Event>();
 
   protected readonly round = (value: number) => Math.round(value * 100) / 100;
 

@@ -19,6 +19,7 @@ import { addPlayers } from '../vimbly.screens';
 import { MediaDropComponent } from './media-drop.component';
 import { MediaSettingsComponent } from './media-settings.component';
 import { SectionFrameComponent } from './section-frame.component';
+import { UnpublishedComponent } from './unpublished.component';
 
 /** Seconds, for a template that says nothing else. */
 const durations = { durationMin: 6, durationStandard: 8, durationMax: 10 };
@@ -32,6 +33,7 @@ const durations = { durationMin: 6, durationStandard: 8, durationMax: 10 };
     MediaSettingsComponent,
     SectionFrameComponent,
     TranslatePipe,
+    UnpublishedComponent,
     UserImageComponent,
   ],
   templateUrl: './player-selection.component.html',

@@ -83,12 +83,10 @@ type ListName = 'teamsheet' | 'subStaff';
             [min]="2"
             [max]="8"
             [by]="0.5"
+            explained
             (changed)="update({ profileDuration: $event })"
+            (explain)="explainDuration($event)"
           />
-          <button type="button" class="soft explain" (click)="explainDuration($event)">
-            <ion-icon class="small" name="information-circle-outline" />
-            {{ 'Vimbly.builder.components.media.profileDuration' | translate }}
-          </button>
         </div>
       } @else if (people().length) {
         <h3 class="head">{{ 'Vimbly.builder.components.teamsheet.names' | translate }}</h3>

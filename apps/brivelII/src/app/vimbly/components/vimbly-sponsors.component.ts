@@ -1,5 +1,6 @@
 import { Component, computed, inject, type OnInit, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -22,10 +23,13 @@ const MOST = 5;
   styleUrls: ['./sections.css', './vimbly-sponsors.component.css'],
 })
 export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> implements OnInit {
+  private readonly rights = inject(RightsService).rights;
   private readonly sponsors = inject(SponsorsService);
   private readonly modals = inject(ModalService);
   private readonly player = inject(VimblyPlayerVisService);
 
+  /** The sponsors are those of the club's website. */
+  protected readonly mayAdd = computed(() => this.rights().editsWebsite);
   protected readonly image = mediaAddress;
   /** Undefined until they are known. */
   private readonly list = signal<SponsorList | undefined>(undefined);

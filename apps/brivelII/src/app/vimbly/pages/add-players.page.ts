@@ -18,6 +18,7 @@ import { isListed } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { rowHeight } from '@app/shared/data/row-height';
@@ -69,6 +70,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private readonly labelService = inject(ContactLabelService);
   private readonly members = inject(MembersService);
   private readonly modals = inject(ModalService);
+  private readonly rights = inject(RightsService).rights;
   private readonly roles = inject(ClubRolesService);
   private readonly utils = inject(ContactUtilsService);
 
@@ -89,6 +91,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 
   private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
   protected readonly row = rowHeight(24, 44);
+  protected readonly mayInvite = computed(() => this.rights().isManager);
   protected readonly canImport = inject(PlatformService).isNative;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly labels = toSignal(this.labelService.allContactLabels);
