@@ -1,4 +1,4 @@
-import { Component, computed, inject, viewChild } from '@angular/core';
+import { afterRenderEffect, Component, computed, type ElementRef, inject, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -37,7 +37,7 @@ import { SampleGalleryComponent } from './sample-gallery.component';
             </a>
           }
         </div>
-        <div class="posts">
+        <div #strip class="posts">
           @for (post of shown(); track post.vimblyPostId) {
             <app-post-tile [class.reel]="post.format === 'Reel'" [post]="post" (open)="openDraft(post)">
               <app-post-name [post]="post" />
@@ -56,14 +56,23 @@ export class VimblyHomeComponent {
   private readonly vimbly = inject(VimblyService);
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 
+  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
   private readonly shelf = viewChild.required(MediaShelfComponent);
   protected readonly posts = toSignal(this.list.watch());
+  private readonly newest = computed(() => this.posts()?.[0]?.vimblyPostId);
   protected readonly onlyDrafts = computed(() => areDrafts(this.posts() ?? []));
   /** As many as there is room for, as with the media below. */
   protected readonly shown = computed(() => {
     const count = (this.shelf().columns() + 1) * (this.isWide ? 1 : 2);
     return (this.posts() ?? []).slice(0, count);
   });
+
+  constructor() {
+    // What was just made or copied is the first.
+    afterRenderEffect(() => {
+      if (this.newest()) this.strip()?.nativeElement.scrollTo({ left: 0 });
+    });
+  }
 
   protected openDraft(post: VimblyPost): void {
     void this.list.open(post);
