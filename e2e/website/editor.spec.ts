@@ -81,6 +81,30 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   expect(titles).toContain('Our long story');
 });
 
+test('what could not be saved is there again when the page is opened the next time', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/not saved|Failed to load resource/);
+  const editor = await openAbout(page);
+  const title = editor.getByRole('textbox', { name: 'Heading', exact: true });
+  await title.waitFor(late);
+  await page.route('**/WriteWebsiteJSON.do*', (route) => route.abort());
+  await title.fill('Written in the rain');
+  await expect(editor.getByText('Not saved yet')).toBeVisible(late);
+  await page.unroute('**/WriteWebsiteJSON.do*');
+
+  const again = await openAbout(page);
+  await expect(again.getByRole('textbox', { name: 'Heading', exact: true })).toHaveText(
+    'Written in the rain',
+    late,
+  );
+  await again.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(again).toHaveCount(0, late);
+  expect(textOf(server.world)).toContain('Written in the rain');
+});
+
 test.describe('who manages a team', () => {
   test.use({ as: 'Maëlle Kowalczyk' });
 

@@ -11,6 +11,7 @@ import { DelayedSave } from './delayed-save';
 import { moved } from './moved';
 import { RoPublishService } from './ro-publish.service';
 import { Turns } from './turns';
+import { textOf, UnsavedPagesService } from './unsaved-pages.service';
 import { fixedTag, layoutName } from './web-pages';
 import { type PageHolder, WebPagesService } from './web-pages.service';
 
@@ -27,6 +28,7 @@ export class PageDraft {
   private readonly readers = inject(RoPublishService);
   private readonly sitePages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
+  private readonly unsaved = inject(UnsavedPagesService);
 
   readonly page = signal<SitePage | undefined>(undefined);
   readonly layout = signal<PageLayout | undefined>(undefined);
@@ -67,6 +69,9 @@ export class PageDraft {
   private hadChange = false;
   private isFinishing = false;
   private retry?: ReturnType<typeof setTimeout>;
+  /** The text as the site has it. */
+  private known = '';
+  private isKept = false;
 
   constructor() {
     // Who turns to another app may not come back to this one.
@@ -104,10 +109,15 @@ export class PageDraft {
       if (!stored) return false;
       page = stored;
     }
-    const layout = await this.sitePages.loadNLockTemplate(page.data.srcUrl ?? '', page, { isNew: !srcUrl });
+    let layout = await this.sitePages.loadNLockTemplate(page.data.srcUrl ?? '', page, { isNew: !srcUrl });
     if (!layout) return false;
+    this.known = textOf(layout);
     if (layout.lockUserId !== this.account.getCurrentUser().userAccountId) {
       this.holder.set(await this.sitePages.holderOf(layout));
+    } else {
+      const kept = await this.unsaved.restore({ page, layout });
+      this.isKept = !!kept;
+      ({ page, layout } = kept ?? { page, layout });
     }
     const [first = newSubPage(), ...others] = layout.subPages;
     // Somewhere to begin, which isn't kept while it is empty.
@@ -117,6 +127,7 @@ export class PageDraft {
     this.layout.set({ ...layout, subPages });
     this.page.set(page);
     this.savedAt.set(Date.now());
+    if (this.isKept) this.saver.later();
     // What an article is about stands above its text.
     if (begun !== first && layout.layout === 'Information') this.writing.set(this.beginning.id);
     return true;
@@ -205,6 +216,7 @@ export class PageDraft {
   /** Leaves what isn't saved. */
   giveUp(): void {
     this.isOver = true;
+    this.forget();
   }
 
   /** False when somebody else holds the page now. */
@@ -214,11 +226,34 @@ export class PageDraft {
       if (!page || !layout || this.isOver) return false;
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
       const sent = { ...page, data: { ...page.data, templateData } };
-      const saved = await this.sitePages.savePageNLayout(sent, clearLock);
+      const saved = await this.sitePages.savePageNLayout(sent, clearLock).catch(async (error: unknown) => {
+        await this.keepHere({ page, layout: templateData });
+        throw error;
+      });
+      if (!saved) {
+        // Somebody else has the page; the person finds their words when they open it again.
+        await this.keepHere({ page, layout: templateData });
+        return false;
+      }
+      this.known = textOf(templateData);
+      this.forget();
       // What was typed meanwhile stays.
-      if (saved) this.page.update((now) => now && { ...now, sitesPageId: saved.sitesPageId });
+      this.page.update((now) => now && { ...now, sitesPageId: saved.sitesPageId });
       return saved;
     });
+  }
+
+  private async keepHere(written: { page: SitePage; layout: PageLayout }): Promise<void> {
+    this.isKept = true;
+    await this.unsaved
+      .keep(written, this.known)
+      .catch((error: unknown) => console.warn('The device has no room for what was written', error));
+  }
+
+  private forget(): void {
+    const page = this.page();
+    if (this.isKept && page) void this.unsaved.forget(page);
+    this.isKept = false;
   }
 
   /** A colleague may have begun to write a page that had no text when the list of pages was read. */

@@ -6,11 +6,12 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
+import { FormScreen } from '../components/form-screen';
 import { featuresIn, stateOf } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { denyFeature } from '../website.screens';
@@ -41,7 +42,7 @@ const DAY = 'yyyy-MM-dd';
     }
   `,
 })
-export class ReelItemComponent extends ModalScreen<WebsiteFeature> {
+export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);

@@ -14,6 +14,7 @@ const onlyHere: string[] = [
   StoreCollection.POST_UPLOADS,
   StoreCollection.CLUB_MEDIA_UPLOADS,
   StoreCollection.UNSENT_MESSAGES,
+  StoreCollection.UNSAVED_PAGES,
 ];
 /** A collection is kept in so many texts, and only those with a change are written. */
 const CHUNKS = 32;

@@ -3,6 +3,7 @@ import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { NewsfeedPost, Notification } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { PageLayout, SitePage } from '@common/wire/website';
 import type { PersistedRequest } from '../request-queue';
 
 export enum StoreCollection {
@@ -26,6 +27,7 @@ export enum StoreCollection {
   STORED_FILES = 'storedFiles',
   USER_ACTIONS = 'userActions',
   FITNESS_DATA = 'fitnessData',
+  UNSAVED_PAGES = 'unsavedPages',
 }
 
 /** The fields that tell rows apart. */
@@ -67,6 +69,8 @@ export interface StoreRows {
   [StoreCollection.NEWSFEED]: NewsfeedPost;
   [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
   [StoreCollection.CLUB_MEDIA_UPLOADS]: Unnamed<{ clubMediaId: number }>;
+  /** What somebody wrote for the club's website, with the text that it was written over. */
+  [StoreCollection.UNSAVED_PAGES]: { uuid: string; page: SitePage; layout: PageLayout; before: string };
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
@@ -90,6 +94,7 @@ export const collections = {
   [StoreCollection.NEWSFEED]: { masterDb: false, key: UniqueKey.newsfeedPostId },
   [StoreCollection.POST_UPLOADS]: { masterDb: false, key: UniqueKey.UUID },
   [StoreCollection.CLUB_MEDIA_UPLOADS]: { masterDb: true, key: UniqueKey.clubMediaId },
+  [StoreCollection.UNSAVED_PAGES]: { masterDb: false, key: UniqueKey.UUID },
 } as const satisfies { [C in Collection]: { masterDb: boolean; key: keyof StoreRows[C] } };
 
 /** What tells rows apart. */

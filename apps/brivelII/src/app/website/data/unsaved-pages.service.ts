@@ -1,0 +1,66 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import type { PageLayout, SitePage } from '@common/wire/website';
+
+interface Written {
+  page: SitePage;
+  layout: PageLayout;
+}
+
+/** Keeps on the device what was written for the website and couldn't be saved, until it is. */
+@Injectable({ providedIn: 'root' })
+export class UnsavedPagesService {
+  private readonly alerts = inject(AlertsService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly toasts = inject(ToastService);
+
+  /** `before` is the text that the site has. */
+  async keep({ page, layout }: Written, before: string): Promise<void> {
+    const row = { uuid: page.uuid, page, layout, before };
+    await this.store.updateStore({ collectionName: StoreCollection.UNSAVED_PAGES, row });
+  }
+
+  async forget({ uuid }: SitePage): Promise<void> {
+    await this.store.removeRows(StoreCollection.UNSAVED_PAGES, [uuid]);
+  }
+
+  /** What was kept of a page, over what the site has now. When others wrote there since, the person decides. */
+  async restore({ page, layout }: Written): Promise<Written | undefined> {
+    const rows = await this.store.getCollectionData(StoreCollection.UNSAVED_PAGES);
+    const kept = rows.find(({ uuid }) => uuid === page.uuid);
+    if (!kept) return undefined;
+    const isOurs = [kept.before, textOf(kept.layout)].includes(textOf(layout));
+    const isWanted =
+      isOurs ||
+      (await this.alerts.confirm(
+        'website.editor.keptHeader',
+        'website.editor.keptChanged',
+        'website.editor.keptMine',
+        'website.editor.keptTheirs',
+      ));
+    if (!isWanted) {
+      await this.forget(page);
+      return undefined;
+    }
+    if (isOurs) void this.toasts.presentToast('website.editor.kept');
+    const { title, description, bannerImageUrl, authorId, data } = kept.page;
+    const { subPages, videoFileName, authorId: writer } = kept.layout;
+    return {
+      page: { ...page, title, description, bannerImageUrl, authorId, data: { ...page.data, ...data } },
+      layout: { ...layout, subPages, videoFileName, authorId: writer },
+    };
+  }
+}
+
+/** The words of a page, without the marks of who writes it. */
+export function textOf({ subPages }: PageLayout): string {
+  return JSON.stringify(
+    subPages.map(({ id, menuText, blocks }) => ({
+      ...{ id, menuText },
+      blocks: blocks.map((block) => ({ ...block, isBlockEdit: undefined })),
+    })),
+  );
+}

@@ -1,0 +1,40 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import type { PageLayout, SitePage } from '@common/wire/website';
+import { expect, it, vi } from 'vitest';
+import { textOf, UnsavedPagesService } from './unsaved-pages.service';
+
+const written = (text: string): PageLayout => ({
+  layout: 'News',
+  authorId: 1,
+  subPages: [{ id: 'a', menuText: '', blocks: [{ id: 'b', type: 'TEXT', blockData: text }] }],
+});
+const page = { uuid: 'report', title: 'Old', data: {} } as SitePage;
+
+it.each([
+  ['over the text that was there', 'old', 0, 'mine'],
+  ['when only the title was refused', 'mine', 0, 'mine'],
+  ['after a question when others wrote there since', 'theirs', 1, 'mine'],
+  ['not when the person prefers theirs', 'theirs', 1, undefined],
+])('brings back what was not saved %s', async (_, onSite, questions, result) => {
+  const row = { uuid: 'report', page: { ...page, title: 'New' }, layout: written('mine') };
+  const store = {
+    getCollectionData: async () => [{ ...row, before: textOf(written('old')) }],
+    removeRows: vi.fn(async () => []),
+  };
+  const confirm = vi.fn(async () => !!result);
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: StoreWorkerAdapterService, useValue: store },
+      { provide: AlertsService, useValue: { confirm } },
+      { provide: ToastService, useValue: { presentToast: vi.fn() } },
+    ],
+  });
+  const back = await TestBed.inject(UnsavedPagesService).restore({ page, layout: written(onSite) });
+  expect(confirm).toHaveBeenCalledTimes(questions);
+  expect(back && textOf(back.layout)).toBe(result && textOf(written(result)));
+  expect(back?.page.title).toBe(result && 'New');
+  expect(store.removeRows).toHaveBeenCalledTimes(result ? 0 : 1);
+});
