@@ -3,6 +3,7 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
@@ -10,7 +11,6 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { SiteDocument } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { DragGripComponent } from '../components/drag-grip.component';
 import { FormScreen } from '../components/form-screen';
 import { moved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';

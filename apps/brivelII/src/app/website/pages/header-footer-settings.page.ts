@@ -3,6 +3,7 @@ import { Component, computed, effect, inject, input, linkedSignal, signal } from
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -11,7 +12,6 @@ import { Task } from '@app/shared/task';
 import type { MenuItem, SiteFooter, SiteHeader } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { DragGripComponent } from '../components/drag-grip.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { SiteSwitchComponent } from '../components/site-switch.component';

@@ -1,12 +1,12 @@
 import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { BlockLink } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { DragGripComponent } from '../components/drag-grip.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
 import { FormScreen } from '../components/form-screen';
 import { isSound, type LinkTarget, nowhere } from '../data/link-target';

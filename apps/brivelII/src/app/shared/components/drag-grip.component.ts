@@ -13,7 +13,7 @@ const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
   template: `
     <button
       type="button"
-      [attr.aria-label]="'website.moveNamed' | translate: { name: name() }"
+      [attr.aria-label]="'shared.moveNamed' | translate: { name: name() }"
       (keydown)="move($event)"
     >
       <ion-icon name="reorder-two-outline" />
