@@ -24,6 +24,8 @@ import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
 
+/** Of a window without room for the menu beside the page. */
+const NARROW = '(width < 700px)';
 /** More would not fit beside each other. */
 const MOST = 7;
 const DEEPEST = 3;
@@ -115,7 +117,10 @@ export class SitePagesPage {
         if (!next.delete(item.uuid)) next.add(item.uuid);
         return next;
       });
-    } else if (!item.externalDestination) await this.preview(item.page);
+    } else if (!item.externalDestination) {
+      this.menuHide.set(matchMedia(NARROW).matches);
+      await this.preview(item.page);
+    }
   }
 
   /** Below the entries of this path; an empty one names the top. */
@@ -184,7 +189,9 @@ export class SitePagesPage {
   protected async openPageFinder(): Promise<void> {
     const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(pageFinder, {}, look);
-    if (page) await this.preview(page.url);
+    if (!page) return;
+    this.menuHide.set(matchMedia(NARROW).matches);
+    await this.preview(page.url);
   }
 
   protected async publishOptions(tap: Event): Promise<void> {

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
+import { Router, RouterLink } from '@angular/router';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
@@ -28,7 +28,7 @@ import { addSponsor, sponsorsInMail } from '../website.screens';
 /** The sponsors of one group, and where else all of them are shown. */
 @Component({
   selector: 'app-sponsor-list',
-  imports: [ionic, KnownComponent, SiteSwitchComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, RouterLink, SiteSwitchComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './sponsor-list.page.html',
   styleUrl: './sponsor-list.page.css',
 })

@@ -55,10 +55,11 @@ import { SponsorsService } from '../data/sponsors.service';
 })
 export class SponsorPage {
   private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
 
   /** Chosen once, like the pages that a tap leads to. */
-  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly groups = sponsorGroups;
   protected readonly list = toSignal(inject(SponsorsService).getViewAllSponsors());
   private readonly url = toSignal(
@@ -76,7 +77,7 @@ export class SponsorPage {
   protected readonly home = this.base.replace('/sponsors', '');
 
   async ionViewDidEnter(): Promise<void> {
-    if (!this.isMobile && !this.group()) await this.navigateTo('headline');
+    if (this.resolution.isLarge.value && !this.group()) await this.navigateTo('headline');
   }
 
   protected async navigateTo(group: SponsorGroup): Promise<void> {

@@ -11,6 +11,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { mediaAddress } from '@app/platform/data/addresses';
@@ -112,6 +113,7 @@ const texts = 'website.teamsPage.teamsOptionsPage';
     DndDirective,
     KnownComponent,
     RichTextComponent,
+    RouterLink,
     SiteSwitchComponent,
     SquadSheetComponent,
     StandardHeaderComponent,
