@@ -131,10 +131,10 @@ export class PublishedSite {
       .sort((one, other) => one.localeCompare(other));
     const newsTag = newsTags.includes(tag) ? tag : '';
     const newsJson = newsTag ? listed.filter((item) => tagsOf(item).includes(newsTag)) : listed;
-    const key = JSON.stringify([listPage, listed.length, newsTag, url]);
+    const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / onePage)));
+    const key = JSON.stringify([page, listed.length, newsTag, url]);
     const known = this.served.get(key);
     if (known !== undefined) return known;
-    const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / onePage)));
     const { dirRoute } = this;
     const data = { dirRoute, viewPath: '', globalPath: 'global', page, newsJson, newsTags, newsTag };
     const html = ejs.render(template, data, { includer: (path) => ({ template: this.part(path) }) });
