@@ -33,7 +33,12 @@ import { SiteWordPipe } from './site-word.pipe';
           }
         </p>
       </div>
-      <a class="directions" [attr.href]="directions()" target="_blank" rel="noopener"
+      <a
+        class="directions"
+        [attr.href]="directions()"
+        [attr.aria-label]="'Directions to {place}' | siteWord: { place: place.venueName }"
+        target="_blank"
+        rel="noopener"
         ><i class="icon-pin"></i>
         <div></div
       ></a>

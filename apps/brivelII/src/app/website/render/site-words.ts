@@ -105,6 +105,7 @@ export const spanish = {
   'time to follow': 'hora por confirmar',
   'Place to follow': 'Lugar por confirmar',
   'Map: {place}': 'Mapa: {place}',
+  'Directions to {place}': 'Cómo llegar a {place}',
   Result: 'Resultado',
   'Match day': 'Día de partido',
   won: 'Victoria',

@@ -123,7 +123,8 @@ export class DIYContentComponent extends SitePageComponent {
     const { newsletterA, newsletterB } = Environment.siteExtras;
     const isHere = ({ club }: { club: string }) => !!club && club === this.club().club;
     if (isHere(newsletterA)) return { action: outside(newsletterA.action), fields: fieldsA };
-    return isHere(newsletterB) ? { action: outside(newsletterB.action), fields: fieldsB } : undefined;
+    if (!isHere(newsletterB)) return undefined;
+    return { action: outside(newsletterB.action), fields: fieldsB, heading: 'Subscribe Now' };
   });
   protected readonly film = computed(() => {
     const { id, player } = videoOf(this.templateData()?.videoFileName ?? '_');

@@ -29,7 +29,12 @@ import { SiteWordPipe } from '../site-word.pipe';
         </p>
       </div>
       @if (directions(); as href) {
-        <a class="directions" [attr.href]="href" target="_blank" rel="noopener"
+        <a
+          class="directions"
+          [attr.href]="href"
+          [attr.aria-label]="'Directions to {place}' | siteWord: { place: place() }"
+          target="_blank"
+          rel="noopener"
           ><i class="icon-pin"></i>
           <div></div
         ></a>
