@@ -115,8 +115,6 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
   },
 })
 export class ChatMessageComponent {
-  static {}
-
   private readonly account = inject(UserAccountService);
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);

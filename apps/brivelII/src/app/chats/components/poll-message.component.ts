@@ -30,8 +30,6 @@ const SLIVER = 0.015;
   styleUrl: './poll-message.component.css',
 })
 export class PollMessageComponent {
-  static {}
-
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
   private readonly polls = inject(PollsService);

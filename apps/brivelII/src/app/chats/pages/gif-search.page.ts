@@ -153,7 +153,7 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
       }),
       catchError(() => {
         this.searching.set(false);
-        this.failed.set(true);
+        this.failed.set(!page);
         return of(undefined);
       }),
     );

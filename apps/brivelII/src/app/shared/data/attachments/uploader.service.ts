@@ -196,11 +196,12 @@ export class UploaderService {
   }
 
   /** The same for a document of an e-mail. */
-  async finalizeEmailSession({ setUpResult }: PickedFile): Promise<void> {
+  async finalizeEmailSession({ setUpResult, club }: PickedFile): Promise<void> {
     if (!setUpResult?.session?.externalFilePath) return;
     const { sessionFolderId } = setUpResult.session;
     const sessionData = storedSession(setUpResult);
-    await this.wss.request('sessionSave', { ...sessionData, makePdfThumbs: false, sessionFolderId });
+    const request = { ...sessionData, makePdfThumbs: false, sessionFolderId } as const;
+    await this.wss.request('sessionSave', request, { club });
   }
 
   /** Decodes Base64, with or without the beginning of a data address. */
