@@ -2,6 +2,18 @@ import { fullName } from '@common/members';
 import { isDeletedMember, isLive } from './members';
 import type { Contact, ContactLabel } from './wire/contacts';
 
+export interface RoleWords {
+  role(name: string): string;
+  family(relation: string, names: string[]): string;
+  connected(names: string[]): string;
+}
+
+const english: RoleWords = {
+  role: (name) => name,
+  family: (relation, names) => `${relation} of ${names.join(' and ')}`,
+  connected: (names) => `Connected to ${names.join(' and ')}`,
+};
+
 /**
  * What a member is on a team: "Coach, Mother of Ann Lee". Nothing for players, who need no word. Without a label,
  * only the family; `members` are where it is looked up.
@@ -10,19 +22,24 @@ export function roleInTeam(
   member: Contact,
   label: Pick<ContactLabel, 'contactLabelId'> | undefined,
   members: ReadonlyMap<number, Contact>,
+  words = english,
 ): string {
-  const family = familyText(member, members);
+  const family = familyText(member, members, words);
   if (!label) return family;
   const place = member.addressLabels.find(
     (known) => isLive(known) && known.contactLabelId === label.contactLabelId,
   );
   const role = place?.clubRole.name;
   if (!role || role === 'Player') return '';
-  if (!family) return role;
-  return role === 'Guardian' ? family : `${role}, ${family}`;
+  if (!family) return words.role(role);
+  return role === 'Guardian' ? family : `${words.role(role)}, ${family}`;
 }
 
-function familyText({ dependants, addressBookId }: Contact, members: ReadonlyMap<number, Contact>): string {
+function familyText(
+  { dependants, addressBookId }: Contact,
+  members: ReadonlyMap<number, Contact>,
+  words: RoleWords,
+): string {
   const cared: string[] = [];
   const connected: string[] = [];
   let relation = '';
@@ -39,7 +56,7 @@ function familyText({ dependants, addressBookId }: Contact, members: ReadonlyMap
     cared.push(name);
   }
   return [
-    ...(cared.length ? [`${relation} of ${cared.join(' and ')}`] : []),
-    ...(connected.length ? [`Connected to ${connected.join(' and ')}`] : []),
+    ...(cared.length ? [words.family(relation, cared)] : []),
+    ...(connected.length ? [words.connected(connected)] : []),
   ].join(', ');
 }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { fullName, ageOf, isCurrent, isLive, labelsById } from '@common/members';
 import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -16,6 +17,7 @@ export class ContactUtilsService {
   private readonly user = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
+  private readonly roles = inject(RoleNamesService);
 
   /** In whole years, today or on the club's day that decides who is a junior. */
   calculatedAge(dob: string | null | undefined, cutOffDate?: number): Age {
@@ -25,7 +27,7 @@ export class ContactUtilsService {
   /** Copies of the members with their `teams`, as markup: "Under 12 Otters (M), Men’s 1sts". */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
     const shown = shownLabels(labels, addressBookId);
-    return contacts.map((contact) => ({ ...contact, teams: teamsText(contact, shown) }));
+    return contacts.map((contact) => ({ ...contact, teams: this.teamsText(contact, shown) }));
   }
 
   /** The same for one member at a time, each worked out once: a long list shows only a few. */
@@ -33,7 +35,7 @@ export class ContactUtilsService {
     const shown = shownLabels(labels, addressBookId);
     const known = new WeakMap<Contact, Contact>();
     return (contact) => {
-      const named = known.get(contact) ?? { ...contact, teams: teamsText(contact, shown) };
+      const named = known.get(contact) ?? { ...contact, teams: this.teamsText(contact, shown) };
       known.set(contact, named);
       return named;
     };
@@ -42,11 +44,15 @@ export class ContactUtilsService {
   /** The teams alone, for a search through thousands. */
   teamsTeller(labels: ContactLabel[], addressBookId: number): (contact: Contact) => string {
     const shown = shownLabels(labels, addressBookId);
-    return (contact) => teamsText(contact, shown);
+    return (contact) => this.teamsText(contact, shown);
   }
 
   calcTeams(contact: Contact, labels: ContactLabel[], addressBookId: number): string {
-    return teamsText(contact, shownLabels(labels, addressBookId));
+    return this.teamsText(contact, shownLabels(labels, addressBookId));
+  }
+
+  private teamsText(contact: Contact, shown: ReadonlyMap<number, Shown>): string {
+    return teamsText(contact, shown, (role) => this.roles.nameOf(role));
   }
 
   /** The member's live places, each with its label. */
@@ -133,7 +139,11 @@ function shownLabels(labels: ContactLabel[], addressBookId: number): Map<number,
   return new Map(shown.map(({ contactLabelId, name }, place) => [contactLabelId, { name, place }]));
 }
 
-function teamsText({ addressLabels }: Contact, shown: ReadonlyMap<number, Shown>): string {
+function teamsText(
+  { addressLabels }: Contact,
+  shown: ReadonlyMap<number, Shown>,
+  nameOf: (role: string) => string,
+): string {
   // Who plays and manages has two roles on the team.
   const roles = new Map<number, Set<string>>();
   // The person's own record has none before the address book is there.
@@ -142,7 +152,7 @@ function teamsText({ addressLabels }: Contact, shown: ReadonlyMap<number, Shown>
     const known = roles.get(place.contactLabelId) ?? new Set();
     roles.set(place.contactLabelId, known);
     const { isPlayer, isManager, name } = place.clubRole;
-    if (!isPlayer && name !== 'Member') known.add(isManager ? 'M' : name);
+    if (!isPlayer && name !== 'Member') known.add(isManager ? 'M' : nameOf(name));
   }
   return [...roles]
     .map(([id, names]) => ({ team: shown.get(id) as Shown, names: [...names] }))

@@ -1,4 +1,5 @@
-import { booleanAttribute, Component, computed, input } from '@angular/core';
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
@@ -46,6 +47,8 @@ import type { InviteeRow } from '../data/invitee-order';
   `,
 })
 export class ListDetailLabelComponent {
+  private readonly roles = inject(RoleNamesService);
+
   readonly event = input.required<EventFixture>();
   readonly listUser = input.required<InviteeRow>();
   readonly isManager = input(false, { transform: booleanAttribute });
@@ -54,10 +57,10 @@ export class ListDetailLabelComponent {
 
   protected readonly items = computed(() => {
     const { roleInTeam, userType, userTypeClean, roleInTeamClean } = this.listUser().eventUser;
-    if (this.selectedTeam()) return userType && roleInTeam ? [roleInTeam] : [];
+    if (this.selectedTeam()) return userType && roleInTeam ? [this.roles.nameOf(roleInTeam)] : [];
     const role = this.isManager() ? (userTypeClean ?? roleInTeamClean ?? roleInTeam) : undefined;
     const part = userType && !role ? (userTypeClean ?? roleInTeam) : undefined;
-    return [role, part].filter((text) => text !== undefined && text !== '');
+    return [role, part].flatMap((text) => (text ? this.roles.nameOf(text) : []));
   });
   protected readonly position = computed(() => {
     const { eventUser, eventStatus } = this.listUser();

@@ -1,5 +1,6 @@
 import { Component, inject, input } from '@angular/core';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -26,7 +27,7 @@ import { TranslatePipe } from '@ngx-translate/core';
               <app-user-image slot="start" [contact]="manager.contact" />
               <ion-label class="clip">
                 <h3>{{ manager.contact?.firstName }} {{ manager.contact?.lastName }}</h3>
-                <p>{{ manager.roleInTeam }}</p>
+                <p>{{ roles.nameOf(manager.roleInTeam ?? '') }}</p>
               </ion-label>
               <ion-icon slot="end" name="chatbubble-outline" />
             </ion-item>
@@ -43,6 +44,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class EventManagersComponent extends ModalScreen<void> {
   private readonly chats = inject(OpenChatService);
+  protected readonly roles = inject(RoleNamesService);
 
   readonly event = input.required<EventFixture>();
   readonly managers = input.required<EventUser[]>();

@@ -87,7 +87,7 @@ export class MemberDataComponent {
   }
 
   protected numberIn({ title, value }: RegistrationOption): string {
-    const isPhone = /contact number|telephone|phone number/i.test(title);
+    const isPhone = /contact number|telephone|phone number|tel[eé]fono/i.test(title);
     return (!this.editing() && isPhone && value?.textValue) || '';
   }
 

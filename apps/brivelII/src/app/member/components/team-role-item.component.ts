@@ -1,4 +1,5 @@
-import { Component, computed, input, output } from '@angular/core';
+import { Component, computed, inject, input, output } from '@angular/core';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ClubRole, ContactLabel } from '@common/wire/contacts';
@@ -22,6 +23,8 @@ const usual: Omit<ClubRole, 'clubRoleId'>[] = [
   host: { '[class.section]': 'contactLabel().displayAddressBook', '[class.on]': '!!role()' },
 })
 export class TeamRoleItemComponent {
+  protected readonly names = inject(RoleNamesService);
+
   readonly contactLabel = input.required<ContactLabel>();
   readonly clubRoles = input.required<ClubRole[]>();
   /** In the order in which the member got them. */
@@ -36,7 +39,7 @@ export class TeamRoleItemComponent {
   protected readonly others = computed(() =>
     this.usersAddressLabelRoles()
       .slice(1)
-      .map(({ name }) => name)
+      .map(({ name }) => this.names.nameOf(name))
       .join(', '),
   );
   protected readonly roles = computed(() => {

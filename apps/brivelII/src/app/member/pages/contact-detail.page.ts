@@ -21,6 +21,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
@@ -95,6 +96,7 @@ const openedFor: Partial<Record<AdminSource, Section>> = {
 export class ContactDetailPage extends ModalScreen<void> {
   protected readonly view = inject(MemberViewService);
   private readonly book = inject(AddressBookService);
+  protected readonly roles = inject(RoleNamesService);
   private readonly contacting = inject(MemberContactService);
   private readonly administration = inject(MemberAdminService);
   private readonly profiles = inject(MemberProfileService);

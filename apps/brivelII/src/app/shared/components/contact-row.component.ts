@@ -1,13 +1,13 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, input, model } from '@angular/core';
+import { Component, computed, inject, input, model } from '@angular/core';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { fullName, isWaiting } from '@common/members';
-import { roleInTeam } from '@common/role-in-team';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
+import { RoleNamesService } from '../data/role-names.service';
 import { highlightSearch } from '../data/texts';
 import { SafePipe } from '../pipes/safe.pipe';
 import { UserImageComponent } from './user-image.component';
@@ -20,6 +20,8 @@ import { UserImageComponent } from './user-image.component';
   styleUrl: './contact-row.component.css',
 })
 export class ContactRowComponent {
+  private readonly roles = inject(RoleNamesService);
+
   readonly contact = input.required<Contact>();
   /** The one who looks is support staff: activity in place of teams. */
   readonly isSupportUser = input(false);
@@ -60,7 +62,7 @@ export class ContactRowComponent {
     if (this.noTeams()) {
       const contactLabelId = this.roleInTeam();
       return contactLabelId > -1
-        ? escapeMarkup(roleInTeam(this.contact(), { contactLabelId }, this.members()))
+        ? escapeMarkup(this.roles.inTeam(this.contact(), { contactLabelId }, this.members()))
         : '';
     }
     return highlightSearch(teams, escapeMarkup(this.fromSearch()), { length: 36, secondary });

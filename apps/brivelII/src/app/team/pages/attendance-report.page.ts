@@ -29,10 +29,10 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isCurrent } from '@common/members';
-import { roleInTeam } from '@common/role-in-team';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -58,6 +58,7 @@ import { isMember } from '../data/team-people';
   providers: [SeasonPeriodService],
 })
 export class AttendanceReportComponent {
+  private readonly roles = inject(RoleNamesService);
   private readonly csv = inject(DownloadCVSService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
@@ -169,7 +170,7 @@ export class AttendanceReportComponent {
 
   protected roleOf(contact: Contact): string {
     const team = this.team();
-    return team ? roleInTeam(contact, team, this.byId()) : '';
+    return team ? this.roles.inTeam(contact, team, this.byId()) : '';
   }
 
   protected async changeSeason(): Promise<void> {

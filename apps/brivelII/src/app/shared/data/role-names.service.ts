@@ -1,0 +1,39 @@
+import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { type RoleWords, roleInTeam } from '@common/role-in-team';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+
+/** Every club begins with these. Others are the club's own words. */
+const usual = ['Player', 'Manager', 'Coach', 'Guardian', 'Captain', 'Member'];
+
+/** What people are in a club, in the reader's language. */
+@Injectable({ providedIn: 'root' })
+export class RoleNamesService {
+  private readonly language = inject(LanguageService);
+
+  private readonly words: RoleWords = {
+    role: (name) => this.nameOf(name),
+    family: (relation, names) =>
+      this.language.text('roles.family', { relation: this.nameOf(relation), names: this.list(names) }),
+    connected: (names) => this.language.text('roles.connected', { names: this.list(names) }),
+  };
+
+  nameOf(role: string): string {
+    const key = `roles.${role}`;
+    const text = usual.includes(role) ? this.language.text(key) : role;
+    return text === key ? role : text;
+  }
+
+  /** "Coach, Mother of Ann Lee"; nothing for players. */
+  inTeam(
+    member: Contact,
+    label: Pick<ContactLabel, 'contactLabelId'> | undefined,
+    members: ReadonlyMap<number, Contact>,
+  ): string {
+    return roleInTeam(member, label, members, this.words);
+  }
+
+  private list(names: string[]): string {
+    return new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(names);
+  }
+}
