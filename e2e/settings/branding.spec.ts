@@ -36,7 +36,18 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
     .toBuffer();
   await (await chooser).setFiles({ name: 'logo.png', mimeType: 'image/png', buffer });
   await page.getByRole('button', { name: 'Done' }).click();
-  await expect(page.locator('.logo-preview img')).toHaveAttribute('src', /^data:image\/png/);
+  const logo = page.locator('.logo-preview img');
+  await expect(logo).toHaveAttribute('src', /^data:image\/png/);
+  const plain = (await logo.getAttribute('src')) ?? '';
+
+  // A white border can still be taken away after a look at the colours.
+  const border = page.getByText('White border');
+  await border.click();
+  await expect(logo).not.toHaveAttribute('src', plain);
+  await page.locator('app-app-branding ion-segment-button', { hasText: 'Colours' }).click();
+  await page.locator('ion-segment-button', { hasText: 'Logo' }).click();
+  await border.click();
+  await expect(logo).toHaveAttribute('src', plain);
 
   server.trouble('setVoucherBranding', { refuse: 'Not today' });
   await save(page);

@@ -78,7 +78,7 @@ export class OnboardingDemoService {
         ? new URLSearchParams(location.search).get('page')
         : tab?.subHeaders.find(({ title }) => title === subTab)?.url;
     const reportPage = url ? await this.loadPage(url) : undefined;
-    const templateData = reportPage && (await this.features.getLayout(reportPage));
+    const templateData = reportPage && (await this.features.getLayout(reportPage).catch(() => undefined));
     return templateData && { reportPage, templateData };
   }
 }

@@ -49,9 +49,8 @@ export class LogoOptionsComponent {
   protected readonly branding = computed(() => this.club()?.branding ?? {});
   protected readonly switches = computed(() => switches[this.type()]);
   protected readonly menuFrom = signal<Event | undefined>(undefined);
-  protected readonly found = signal<FoundImage[]>([]);
-  private readonly plainLogo = signal('');
-  protected readonly whiteBorder = signal(false);
+  /** Undefined until somebody has looked, or when nobody could. */
+  protected readonly found = signal<FoundImage[] | undefined>(undefined);
 
   private readonly current = computed(() =>
     this.type() === 'logo' ? this.branding().logo : this.club()?.bannerImage,
@@ -64,12 +63,18 @@ export class LogoOptionsComponent {
     return shown ? `url(${JSON.stringify(address(banner))})` : '';
   });
   protected readonly isNewLogo = computed(() => isUnsaved(this.branding().logo));
+  protected readonly whiteBorder = computed(() => {
+    const plain = this.appBranding.plainLogo();
+    return !!plain && this.branding().logo !== plain;
+  });
 
   protected readonly searching = new Task(async () => {
     const club = this.club();
-    this.found.set([]);
-    if (club)
-      this.found.set(await this.appBranding.searchImages(this.type() === 'logo' ? 'logo' : 'banner', club));
+    this.found.set(undefined);
+    if (!club) return;
+    const found = await this.appBranding.searchImages(this.type() === 'logo' ? 'logo' : 'banner', club);
+    if (found) this.found.set(found);
+    else this.searching.showError('branding.searchFailed');
   });
 
   protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
@@ -102,8 +107,7 @@ export class LogoOptionsComponent {
   }
 
   protected async drawBorder(isOn: boolean): Promise<void> {
-    this.whiteBorder.set(isOn);
-    const plain = this.plainLogo();
+    const plain = this.appBranding.plainLogo();
     this.change({ logo: isOn ? await withWhiteBorder(plain) : plain });
   }
 
@@ -126,8 +130,7 @@ export class LogoOptionsComponent {
       this.appBranding.updateTempBranding({ ...club, bannerImage: image });
       return;
     }
-    this.plainLogo.set(image);
-    this.whiteBorder.set(false);
+    this.appBranding.plainLogo.set(image);
     this.change({ logo: image });
   }
 }

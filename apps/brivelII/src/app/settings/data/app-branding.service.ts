@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -20,10 +20,15 @@ export class AppBrandingService {
   private readonly toast = inject(ToastService);
 
   private readonly temporary = new BehaviorSubject<ClubRecord | undefined>(undefined);
+  /** A new logo as it was before it got a white border. */
+  readonly plainLogo = signal('');
 
   /** With `fresh` it begins anew, as the club looks now. */
   getTempBranding(fresh = false): Observable<ClubRecord> {
-    if (fresh) this.temporary.next(structuredClone(this.account.clubService.getCurrentClub()));
+    if (fresh) {
+      this.plainLogo.set('');
+      this.temporary.next(structuredClone(this.account.clubService.getCurrentClub()));
+    }
     return this.temporary.pipe(filter((club): club is ClubRecord => !!club?.club));
   }
 
@@ -54,10 +59,11 @@ export class AppBrandingService {
     );
   }
 
-  async searchImages(kind: ImageKind, { club, title }: ClubRecord): Promise<FoundImage[]> {
+  /** False when nobody could look. */
+  async searchImages(kind: ImageKind, { club, title }: ClubRecord): Promise<FoundImage[] | false> {
     const fields = { club, kind, query: `${title} ${kind}` };
     const found = await firstValueFrom(this.ask<{ images: FoundImage[] }>('SearchImages', fields));
-    return (found?.images ?? []).map(({ title, image }) => ({ title, image: mediaAddress(image) }));
+    return !!found && found.images.map(({ title, image }) => ({ title, image: mediaAddress(image) }));
   }
 
   /** Nothing when the server refuses or can't be reached. */

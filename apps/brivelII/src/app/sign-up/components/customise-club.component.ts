@@ -99,7 +99,7 @@ export class CustomiseClubComponent {
       });
       return alert.present();
     }
-    if (users.some(({ screenName }) => rmAt(screenName) === handle)) return;
+    if (users.some(({ screenName }) => isSame(screenName, handle))) return;
     const chosen = await this.modals.open(twitterSearch, { twitterUsers: users });
     if (chosen?.screenName) this.creation.twitter.set(chosen.screenName.value);
   }
@@ -114,6 +114,9 @@ export class CustomiseClubComponent {
     else void this.creation.next.run(7, false);
   }
 }
+
+/** Capitals make no difference there. */
+const isSame = (one: string, other: string) => rmAt(one).toLowerCase() === other.toLowerCase();
 
 function rmAt(handle: string): string {
   return handle.replace('@', '');

@@ -67,11 +67,20 @@ export function logoFor(colour: string, sportCodeId: number): string {
 
 /** A short code from a club's name: "St Brannoc’s School" gives "stbrannocsschool". */
 export function buildShortCode(title: string): string {
-  return decodeURIComponent(title)
+  return decoded(title)
     .normalize('NFD')
     .toLowerCase()
     .replace(/[^a-z0-9]/g, '')
     .slice(0, 20);
+}
+
+/** The product's web site encodes some values twice. What a person typed may hold a plain "%". */
+export function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
 }
 
 export interface Palette {

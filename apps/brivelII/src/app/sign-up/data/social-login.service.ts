@@ -126,7 +126,10 @@ export class SocialLoginService {
     if ((error === 'please register first' || isThere) && !turned) {
       return this.send(provider, as === 'login' ? 'register' : 'login', record, flags, true);
     }
-    if (error || !user?.userAccountId || !user.userHash) return undefined;
+    if (error || !user?.userAccountId || !user.userHash) {
+      await this.genericError('Not accepted');
+      return undefined;
+    }
 
     const hasNoClub = as === 'login' ? result === 'in_pending_club' || !clubs?.length : !!info;
     if (hasNoClub) {

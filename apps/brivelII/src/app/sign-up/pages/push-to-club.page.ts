@@ -12,7 +12,7 @@ import { Environment } from '@common/environment';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { buildShortCode, doMissingSlideStuff } from '../data/new-club';
+import { buildShortCode, decoded, doMissingSlideStuff } from '../data/new-club';
 import { NewClubService } from '../data/new-club.service';
 import { NewClubSetupService } from '../data/new-club-setup.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
@@ -256,14 +256,5 @@ export class PushToClubPage implements OnInit, OnDestroy {
     const own = 1 + (history.state?.modal?.level ?? 0);
     if (history.length > own) this.navigation.back();
     else await this.navigation.navigateRoot('/welcome');
-  }
-}
-
-/** The web site encodes some values twice. */
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
   }
 }

@@ -57,6 +57,7 @@ export class TeamCodePage implements ViewDidEnter {
   }
 
   protected async goBack(): Promise<void> {
-    await this.navigation.navigateBack('/welcome');
+    // With the address that the person was on the way to.
+    await this.navigation.navigateBack(['/welcome'], { queryParamsHandling: 'preserve' });
   }
 }
