@@ -109,7 +109,7 @@ test('who gives up at the checkout can take off what they added there', async ({
   await page.getByRole('button', { name: 'Pay now' }).click();
   const checkout = page.locator('app-confirm-payments');
   await checkout.getByRole('checkbox', { name: 'No Thanks' }).click();
-  await checkout.getByText('Club hoodie').click();
+  await checkout.getByText('Water bottle').click();
   await page.getByRole('button', { name: 'Add to basket', exact: true }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Add' }).click();
   await checkout.getByRole('button', { name: 'Pay', exact: true }).click();
@@ -117,11 +117,11 @@ test('who gives up at the checkout can take off what they added there', async ({
   await agree(page);
   await expect(page.getByText('Your card has no funds.').first()).toBeVisible();
 
-  const hoodie = page.locator('app-contact-invoice').filter({ hasText: 'Club hoodie' });
-  await hoodie.getByRole('button', { name: 'More about Club hoodie' }).click();
+  const bottle = page.locator('app-contact-invoice').filter({ hasText: 'Water bottle' });
+  await bottle.getByRole('button', { name: 'More about Water bottle' }).click();
   await page.locator('ion-action-sheet').getByRole('button', { name: 'Delete' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
-  await expect(hoodie).toHaveCount(0);
+  await expect(bottle).toHaveCount(0);
   await expect(page.locator('app-contact-invoice').filter({ hasText: 'Adult membership' })).toBeVisible();
 });
 

@@ -57,35 +57,46 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
       ...fields,
     });
   };
-  const lessFor = (concessionType: string, cost: number): { concessionaryProducts: Concession[] } => {
+  /** What can be chosen in place of the product itself. */
+  const options = (costs: Record<string, number>): { concessionaryProducts: Concession[] } => {
     const baseProductId = products.length + 1;
-    const stripeProductId = 1000 + baseProductId;
-    const price = { cost, costCash: cost, currentStripeInvoiceProductId: 10_000 + stripeProductId };
-    const concession = { stripeConcessionId: concessionIds[concessionType] ?? 9, concessionType };
-    const row = { stripeProductId, baseProductId, title: concessionType, ...price, deletedTimestamp: -1 };
-    return { concessionaryProducts: [{ ...row, concession }] };
+    const concessionaryProducts = Object.entries(costs).map(([concessionType, cost], at) => {
+      const stripeProductId = 1000 * (at + 1) + baseProductId;
+      const price = { cost, costCash: cost, currentStripeInvoiceProductId: 10_000 + stripeProductId };
+      const concession = { stripeConcessionId: concessionIds[concessionType] ?? 9, concessionType };
+      const row = { stripeProductId, baseProductId, title: concessionType, ...price, deletedTimestamp: -1 };
+      return { ...row, concession };
+    });
+    return { concessionaryProducts };
   };
   const required = { requiredByTeams: true, requiredDueDate: now.startTimestamp + 45 * day };
   const photo = (kind: SceneKind) => ({ clubMedias: [productPhoto(world, club, kind)] });
   const sold = { displayOptions: { paymentPage: true, newsfeed: true, checkout: true } };
   add(ProductType.Ticket, 'Winter ball ticket', 25, { canDefer: true });
-  add(ProductType.MatchFee, 'Match fee', 8, lessFor('Student', 4));
+  add(ProductType.MatchFee, 'Match fee', 8, options({ Student: 4 }));
   if (juniors.length) add(ProductType.MatchFee, 'Junior match fee', 3, { contactLabelIds: juniors });
-  add(ProductType.Ticket, 'Social evening', 12, lessFor('Under 16', 6));
+  add(ProductType.Ticket, 'Social evening', 12, options({ 'Under 16': 6 }));
   add(ProductType.Ticket, 'Training session', 5);
   add(ProductType.Pass, 'Ten trainings', 40, { displayOptions: { newsfeed: true, membershipOptions: true } });
   add(ProductType.Fine, 'Late for kick-off', 2);
   add(ProductType.Fine, 'Red card', 15);
   const forAdults = { contactLabelIds: adults, ...required };
-  add(ProductType.Membership, 'Adult membership', 180, { ...lessFor('Student', 90), ...forAdults });
+  add(ProductType.Membership, 'Adult membership', 180, { ...options({ Student: 90 }), ...forAdults });
   add(ProductType.Membership, 'Junior membership', 95, { contactLabelIds: juniors, ...required });
   if (before) add(ProductType.MatchFee, 'Match fee', 7, { clubSeasonId: before.clubSeasonId });
   add(ProductType.Pass, 'Five trainings', 22, {
     displayOptions: { newsfeed: true, membershipOptions: true },
   });
+  const hoodie = products.length + 1;
   add(ProductType.Merchandise, 'Club hoodie', 32, {
-    ...sold,
     ...photo('lineUp'),
+    ...options({ Small: 32, Large: 32 }),
+    displayOptions: {
+      ...sold.displayOptions,
+      selectionPrompt: 'Size',
+      displayOrder: [1000 + hoodie, hoodie, 2000 + hoodie],
+    },
+    displayName: 'Medium',
     vat: 0.2,
     description: 'Warm, and in our colours.',
   });
@@ -103,7 +114,7 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
   return products;
 }
 
-const concessionIds: Record<string, number> = { Student: 1, 'Under 16': 2 };
+const concessionIds: Record<string, number> = { Student: 1, 'Under 16': 2, Small: 3, Large: 4 };
 
 function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
   const { dravoVoucherId, branding } = world.clubs.get(club)!;

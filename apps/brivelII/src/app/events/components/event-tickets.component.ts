@@ -59,7 +59,12 @@ interface Loaded {
       @if (offersPasses() && card(); as card) {
         @for (pass of state.passProducts; track pass.stripeProductId) {
           @let passEvents = dates().get(pass.stripeProductId) ?? [];
-          <ng-container *ngComponentOutlet="card; inputs: { pass, inEvent: true, passEvents }" />
+          <ng-container
+            *ngComponentOutlet="
+              card;
+              inputs: { pass, inEvent: true, passEvents, eventUsersNotPaid: needing() }
+            "
+          />
         }
       }
     } @else if (tickets.isLoading()) {

@@ -47,7 +47,12 @@ export const productPurchase: Modal<
 
 /** A pass, and the events that it opens. Open it with `PassService.openPass`. */
 export const passView: Modal<
-  { pass: Product; previewFromProducts?: boolean; isFromNewsfeedPromo?: boolean },
+  {
+    pass: Product;
+    previewFromProducts?: boolean;
+    isFromNewsfeedPromo?: boolean;
+    eventUsersNotPaid?: readonly number[];
+  },
   void
 > = () => import('./pages/pass-view.page').then((m) => m.PassViewComponent);
 

@@ -109,8 +109,9 @@ export class SideMenuComponent {
     return hasPage('manage', this.routes) && administrationRights.some((right) => rights[right]);
   });
   protected readonly showTeamPayments = computed(() => {
-    const { isManager, noPayments, isTeamManager } = this.rights();
-    return hasPage('teamPayments', this.routes) && ((isManager && !noPayments) || isTeamManager);
+    const { isManager, noPayments, isTeamManager, keepsMoney } = this.rights();
+    const takesMoney = (isManager && !noPayments) || isTeamManager || keepsMoney;
+    return hasPage('teamPayments', this.routes) && takesMoney;
   });
   protected readonly website = computed(() => {
     const domain = this.club().websiteDomain;

@@ -99,7 +99,7 @@ it('names teams, sections and references of a member', () => {
   ]);
   const row = membershipRow(contact, [invoice(), invoice(paid)], { labels, day }, now);
   expect(row).toMatchObject({
-    teams: 'U12 Girls(M), U12 Girls, Firsts',
+    teams: 'U12 Girls (M), U12 Girls, Firsts',
     // One name within the other is still another section.
     sections: 'Seniors, Senior',
     references: 'M1 (Due: 05/03/24), M1 (PAID)',

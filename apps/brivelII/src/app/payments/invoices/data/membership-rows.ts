@@ -26,7 +26,7 @@ export interface MembershipFigures {
 export interface MembershipRow extends MembershipFigures {
   contact: Contact;
   invoices: Invoice[];
-  /** "Under 12 Otters, Men's 1sts(M)": who manages a team is marked by the first letter of that role. */
+  /** "Under 12 Otters, Men’s 1sts (M)": who manages a team is marked by the first letter of that role. */
   teams: string;
   sections: string;
   references: string;
@@ -146,7 +146,7 @@ export function membershipRow(
     ),
     teams: places
       .map(({ place, label }) =>
-        place.clubRole.isManager ? `${label.name}(${place.clubRole.name.charAt(0)})` : label.name,
+        place.clubRole.isManager ? `${label.name} (${place.clubRole.name.charAt(0)})` : label.name,
       )
       .join(', '),
     sections: [...new Set(sections)].join(', '),

@@ -31,6 +31,16 @@ export const membershipColumns = (): CentreColumns =>
     autoPay: [0, 0, 120],
   });
 
+/** Where the sums would not fit beside them. */
+export const leftOutOnTablets = ['teams', 'requested'];
+
+/** Whether others are shown than at first. */
+export function areChosen(columns: CentreColumns): boolean {
+  return Object.entries(membershipColumns()).some(
+    ([key, { optional, visible }]) => optional && columns[key]?.visible !== visible,
+  );
+}
+
 /** As they stand beside each other. "dueDate" is there while only late payments are shown. */
 export const shownOrder = [
   ...['membershipId', 'action', 'profile', 'joined', 'fullName', 'created', 'age', 'teams', 'seasonOptIn'],

@@ -1,10 +1,11 @@
 import { Component, computed, effect, ElementRef, inject, Injector, signal, untracked } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -32,7 +33,7 @@ import { SeasonSettingsService } from '../../products/data/season-settings.servi
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { MembershipCellsService } from '../data/membership-cells.service';
 import { type MembershipRow, segments, type SortKey, summaryOfRows } from '../data/membership-rows';
-import { optIn, shownOrder, sortKeys } from '../data/membership-table';
+import { areChosen, leftOutOnTablets, optIn, shownOrder, sortKeys } from '../data/membership-table';
 import { membershipTools as tools } from '../data/membership-tools';
 import { MembershipsTableService } from '../data/memberships-table.service';
 import { PaymentCenterService } from '../data/payment-center.service';
@@ -76,6 +77,7 @@ export class PaymentCentreMembershipsPage {
   protected readonly cells = inject(MembershipCellsService);
   protected readonly table = inject(MembershipsTableService);
 
+  private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
   protected readonly segments = segments;
   protected readonly sortKeys = sortKeys;
   protected readonly sums = ['amount', 'total'];
@@ -97,12 +99,14 @@ export class PaymentCentreMembershipsPage {
   });
   protected readonly visible = computed(() => {
     const columns = this.table.columns();
+    // With a choice of their own, people push the table sideways.
+    const isCramped = this.isNarrow() && !areChosen(columns);
     return shownOrder
       .filter((key) => {
         const isOverdue = this.table.segment() === 'overdue';
         // All have the same status there, and when it was due says more.
         if (key === 'dueDate' || key === 'status') return isOverdue === (key === 'dueDate');
-        return columns[key]?.visible;
+        return columns[key]?.visible && !(isCramped && leftOutOnTablets.includes(key));
       })
       .map((key) => ({ key, width: columns[key]?.width ?? 96 }));
   });

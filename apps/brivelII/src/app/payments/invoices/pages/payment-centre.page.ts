@@ -33,6 +33,10 @@ import { RightPaneService } from '@app/shared/data/right-pane.service';
           <p>{{ 'paymentCentre.explain' | translate }}</p>
         </div>
         <ion-list>
+          <ion-item button (click)="openTeamPayments()">
+            <ion-icon slot="start" name="card-outline" aria-hidden="true" />
+            <ion-label>{{ 'paymentCentre.onPhone' | translate }}</ion-label>
+          </ion-item>
           <ion-item button (click)="openDesktopLogin()">
             <ion-icon slot="start" name="desktop-outline" aria-hidden="true" />
             <ion-label>{{ 'sideMenu.desktopLogin' | translate }}</ion-label>
@@ -150,6 +154,10 @@ export class PaymentCentrePage {
 
   protected goToTools(): void {
     this.side()?.nativeElement.focus();
+  }
+
+  protected async openTeamPayments(): Promise<void> {
+    await this.navigation.navigateForward('/app/teamPayments');
   }
 
   protected async openDesktopLogin(): Promise<void> {

@@ -45,6 +45,8 @@ export class PassCardComponent {
   /** On the page of an event the card leads to the whole pass. */
   readonly inEvent = input(false);
   readonly previewFromProducts = input(false);
+  /** Of an event's page: nobody else needs the pass for it. */
+  readonly eventUsersNotPaid = input<readonly number[]>();
   readonly passComplete = output();
 
   protected readonly optionName = optionName;
@@ -55,7 +57,11 @@ export class PassCardComponent {
   protected readonly known = computed(() =>
     this.buyers.hasValue() ? this.buyers.value() : { holders: [], usersCanBuy: [] },
   );
-  protected readonly selectedUser = linkedSignal(() => this.known().usersCanBuy[0]);
+  protected readonly usersCanBuy = computed(() => {
+    const needing = this.eventUsersNotPaid();
+    return this.known().usersCanBuy.filter(({ userAccountId }) => needing?.includes(userAccountId) ?? true);
+  });
+  protected readonly selectedUser = linkedSignal(() => this.usersCanBuy()[0]);
   protected readonly options = computed(() => orderedOptions(this.pass()));
   protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isAskedFor));
   protected readonly option = linkedSignal(() => (this.hasOptions() ? undefined : this.options()[0]));
@@ -99,7 +105,7 @@ export class PassCardComponent {
 
   protected async open(): Promise<void> {
     if (!this.inEvent()) return;
-    await this.passes.openPass(this.pass());
+    await this.passes.openPass(this.pass(), { eventUsersNotPaid: this.eventUsersNotPaid() });
     this.buyers.reload();
   }
 }

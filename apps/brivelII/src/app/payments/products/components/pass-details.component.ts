@@ -34,7 +34,12 @@ import { ProductGalleryComponent } from './product-gallery.component';
         }}
       </p>
     }
-    <app-pass-card [pass]="it" [passEvents]="linkedEvents()" [previewFromProducts]="previewFromProducts()" />
+    <app-pass-card
+      [pass]="it"
+      [passEvents]="linkedEvents()"
+      [previewFromProducts]="previewFromProducts()"
+      [eventUsersNotPaid]="eventUsersNotPaid()"
+    />
   `,
   styleUrls: ['../pages/product-purchase.page.css', './fields.css'],
 })
@@ -43,6 +48,7 @@ export class PassDetailsComponent {
 
   readonly pass = input.required<Product>();
   readonly previewFromProducts = input(false);
+  readonly eventUsersNotPaid = input<readonly number[]>();
 
   private readonly events = resource({
     params: () => this.pass().stripeProductId,

@@ -26,8 +26,15 @@ export class PassService {
   }
 
   /** Shows a pass until it is closed; as a preview nothing can be bought. */
-  async openPass(pass: Product, { isPreview = false, isFromNewsfeedPromo = false } = {}): Promise<void> {
-    const inputs = { pass, previewFromProducts: isPreview, isFromNewsfeedPromo };
+  async openPass(
+    pass: Product,
+    {
+      isPreview = false,
+      isFromNewsfeedPromo = false,
+      eventUsersNotPaid = undefined as readonly number[] | undefined,
+    } = {},
+  ): Promise<void> {
+    const inputs = { pass, previewFromProducts: isPreview, isFromNewsfeedPromo, eventUsersNotPaid };
     await this.modals.open(passView, inputs, { id: 'pass-modal-present' });
   }
 

@@ -6,13 +6,12 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
-import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
@@ -31,17 +30,8 @@ import { ClubProductsService } from '../data/club-products.service';
 import { ProductGroupService } from '../data/product-group.service';
 import { productPicture } from '../data/product-picture';
 import { lostTeams, type ProductSection, sectionsOf, type SectionKey } from '../data/product-sections';
-import { productsTable } from '../data/products-table';
-import { ProductTeamsService } from '../data/product-teams.service';
-import { SeasonSettingsService } from '../data/season-settings.service';
-import {
-  concessionList,
-  copyProducts,
-  deferredExplainer,
-  deferredLimits,
-  productGroupEditor,
-  productOptions,
-} from '../products.screens';
+import { SeasonMenuService } from '../data/season-menu.service';
+import { deferredExplainer, productGroupEditor } from '../products.screens';
 
 /** Of these, several can be shown as one. */
 const grouped: SectionKey[] = ['memberships', 'passes', 'merchandise'];
@@ -54,6 +44,7 @@ const SEEN = 'SEEN_DEFERRED_PAYMENTS';
     ionic,
     ChangeSeasonComponent,
     ExplainComponent,
+    MobileHeaderSearchComponent,
     ProductRowComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -66,21 +57,19 @@ export class ClubProductsPage {
   private readonly attributes = inject(UserAttributesService);
   private readonly autoPay = inject(AutoPayService);
   private readonly cps = inject(ClubProductsService);
-  private readonly dates = inject(DateTimeService);
-  private readonly downloads = inject(DownloadCVSService);
   private readonly labels = inject(ContactLabelService);
   private readonly manage = inject(ManageService);
+  private readonly menu = inject(SeasonMenuService);
   private readonly modals = inject(ModalService);
-  private readonly mpus = inject(ProductTeamsService);
   private readonly navigation = inject(NavController);
   private readonly pgs = inject(ProductGroupService);
-  private readonly seasons = inject(SeasonSettingsService);
   private readonly resolution = inject(ResolutionService);
   protected readonly rights = inject(RightsService).rights;
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
   private readonly xero = inject(XeroApiService);
 
+  protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly picture = productPicture;
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly setFilter = signal<SectionKey | 'productGroups' | ''>('');
@@ -220,21 +209,14 @@ export class ClubProductsPage {
   }
 
   protected async seasonOptions(event: Event): Promise<void> {
-    const seasons = await this.cps.getAllClubSeasons();
-    if (!seasons) return;
-    const inputs = {
-      seasonCount: seasons.length,
-      showDeferred: !this.noProducts() && this.rights().editsProducts,
-    };
-    const choice = await this.modals.open(productOptions, inputs, { at: event });
-    const current = this.currentSeason();
-    if (choice === 'createNewSeason') await this.createSeason();
-    if (choice === 'editSeason' && current) await this.editSeason(current);
-    if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, panel);
-    if (choice === 'copyProducts' && current) await this.copyProducts(current, seasons);
-    if (choice === 'download') await this.prepDownload();
-    if (choice === 'archiveSeason') await this.archiveSeason();
-    if (choice === 'setDeferredLimits') await this.modals.open(deferredLimits, {});
+    const outcome = await this.menu.open(event, this.currentSeason(), this.sections());
+    if (outcome === 'archived') this.chosen.set(undefined);
+    if (outcome === 'archived' || outcome === 'products') this.list.reload();
+    else if (outcome) this.chosen.set(outcome);
+  }
+
+  protected async back(): Promise<void> {
+    await this.navigation.navigateBack('/app/manage');
   }
 
   private base(): string {
@@ -273,39 +255,5 @@ export class ClubProductsPage {
       membershipsRequired: labels.filter((label) => isLive(label) && requiring.has(label.contactLabelId))
         .length,
     };
-  }
-
-  private async createSeason(): Promise<void> {
-    const isSure = await this.alerts.confirm(
-      'clubProducts.newSeason.header',
-      'clubProducts.newSeason.message',
-      'clubProducts.continue',
-    );
-    const season = isSure && (await this.seasons.createEditClubSeason());
-    if (season) this.chosen.set(season);
-  }
-
-  private async editSeason(current: ClubSeason): Promise<void> {
-    const season = await this.seasons.createEditClubSeason({ ...current });
-    if (season) this.chosen.set(season);
-  }
-
-  private async copyProducts(currentSeason: ClubSeason, seasons: ClubSeason[]): Promise<void> {
-    if (await this.modals.open(copyProducts, { currentSeason, seasons })) this.list.reload();
-  }
-
-  private async archiveSeason(): Promise<void> {
-    if (!(await this.seasons.archiveSeason())) return;
-    this.chosen.set(undefined);
-    this.list.reload();
-  }
-
-  private async prepDownload(): Promise<void> {
-    const labels = this.loaded()?.labels ?? [];
-    const { header, rows } = productsTable(this.sections(), {
-      teamSentence: (ids) => this.mpus.getTeamNames(ids, labels).join(', '),
-      date: (time) => this.dates.toFormat(time, 'dd/MM/yy'),
-    });
-    await this.downloads.makeCVS(header, rows, `club_products${Date.now()}`);
   }
 }

@@ -13,12 +13,17 @@ import { PassDetailsComponent } from '../components/pass-details.component';
   template: `
     <app-vimbly-header [otherTitle]="'pass.title' | translate" [swipeClose]="false" />
     <ion-content>
-      <app-pass-details [pass]="pass()" [previewFromProducts]="!!previewFromProducts()" />
+      <app-pass-details
+        [pass]="pass()"
+        [previewFromProducts]="!!previewFromProducts()"
+        [eventUsersNotPaid]="eventUsersNotPaid()"
+      />
     </ion-content>
   `,
 })
 export class PassViewComponent extends ModalScreen<void> {
   readonly pass = input.required<Product>();
   readonly previewFromProducts = input<boolean>();
+  readonly eventUsersNotPaid = input<readonly number[]>();
   readonly isFromNewsfeedPromo = input<boolean>();
 }

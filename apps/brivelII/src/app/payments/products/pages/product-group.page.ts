@@ -5,37 +5,69 @@ import { ManageService } from '@app/manage-club/data/manage.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
-import type { Product, ProductGroup } from '@common/wire/payments/products';
+import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { ProductGroupService } from '../data/product-group.service';
-import { lostTeams, sectionKeys, typeOfSection } from '../data/product-sections';
+import { lostTeams, sectionKeys, sectionsOf, typeOfSection } from '../data/product-sections';
+import { SeasonMenuService } from '../data/season-menu.service';
 import { productGroupEditor, productGroupView } from '../products.screens';
 
 /** What can be shown as one. */
 const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductType.Merchandise];
 
-const nothing = { groups: [] as ProductGroup[], products: [] as Product[], hasAutoPay: false };
+const nothing = {
+  season: undefined as ClubSeason | undefined,
+  groups: [] as ProductGroup[],
+  products: [] as Product[],
+  hasAutoPay: false,
+};
 
 /** A group of products, for those who look after them. */
 @Component({
   selector: 'app-product-group-page',
-  imports: [ionic, ProductGalleryComponent, ProductRowComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [
+    ionic,
+    MobileHeaderSearchComponent,
+    ProductGalleryComponent,
+    ProductRowComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
   template: `
-    <ion-header>
-      <app-standard-header
-        [backButton]="true"
-        [title]="productGroup()?.heading ?? ('productGroup.title' | translate)"
-        [defaultHref]="base()"
+    @if (isMobile()) {
+      <app-mobile-header-search
+        usesCondense
+        showBack
+        currentTab="manage"
+        [heading]="title()"
+        optionsIcon="ellipsis-horizontal"
+        optionsLabel="clubProducts.more"
+        (showOptions)="seasonOptions($event)"
+        (backClicked)="back()"
       />
-    </ion-header>
+    } @else {
+      <ion-header>
+        <app-standard-header [backButton]="true" [title]="title() | translate" [defaultHref]="base()">
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'clubProducts.more' | translate"
+            (click)="seasonOptions($event)"
+          >
+            <ion-icon slot="icon-only" name="ellipsis-horizontal" />
+          </ion-button>
+        </app-standard-header>
+      </ion-header>
+    }
     <ion-content>
       @if (productGroup(); as group) {
         @if (group.clubMedia; as media) {
@@ -84,11 +116,13 @@ export class ProductGroupPageComponent {
   private readonly cps = inject(ClubProductsService);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly manage = inject(ManageService);
+  private readonly menu = inject(SeasonMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly pgs = inject(ProductGroupService);
   private readonly resolution = inject(ResolutionService);
 
+  protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   readonly productGroupId = input.required<string>();
 
   private readonly saved = signal<ProductGroup | undefined>(undefined);
@@ -100,8 +134,8 @@ export class ProductGroupPageComponent {
         this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub()),
       ]);
       const current = await this.cps.getCurrentClubSeason();
-      const ids = [current, ...(seasons || [])].flatMap((season) => (season ? season.clubSeasonId : []));
-      for (const id of new Set(ids)) {
+      const all = [current, ...(seasons || [])].flatMap((season) => season || []);
+      for (const id of new Set(all.map(({ clubSeasonId }) => clubSeasonId))) {
         const answer = await this.pgs.getClubProductGroups(id);
         const groups = answer ? answer.productGroups : [];
         if (!groups.some(({ productGroupId }) => String(productGroupId) === this.productGroupId())) continue;
@@ -109,7 +143,8 @@ export class ProductGroupPageComponent {
           ...product,
           productType: (types || []).find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
         }));
-        return { groups, products, hasAutoPay };
+        const season = all.find(({ clubSeasonId }) => clubSeasonId === id);
+        return { season, groups, products, hasAutoPay };
       }
       return nothing;
     },
@@ -120,6 +155,7 @@ export class ProductGroupPageComponent {
       this.saved() ??
       this.known().groups.find(({ productGroupId }) => String(productGroupId) === this.productGroupId()),
   );
+  protected readonly title = computed(() => this.productGroup()?.heading ?? 'productGroup.title');
   protected readonly linked = computed(() =>
     (this.productGroup()?.linkedProducts ?? []).flatMap(({ stripeProductId, groupDisplayName }) => {
       const product = this.known().products.find((one) => one.stripeProductId === stripeProductId);
@@ -138,6 +174,20 @@ export class ProductGroupPageComponent {
   ionViewWillEnter(): void {
     this.manage.setChildOpen('products');
     if (this.list.hasValue()) this.list.reload();
+  }
+
+  protected async back(): Promise<void> {
+    await this.navigation.navigateBack(this.base());
+  }
+
+  /** Another season has groups of its own. */
+  protected async seasonOptions(event: Event): Promise<void> {
+    const { season, products, groups } = this.known();
+    const outcome = await this.menu.open(event, season, sectionsOf(products, groups));
+    if (outcome === 'products') this.list.reload();
+    else if (outcome && outcome !== 'archived' && outcome.clubSeasonId === season?.clubSeasonId)
+      this.list.reload();
+    else if (outcome) await this.back();
   }
 
   protected base(): string {

@@ -1,0 +1,75 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { concessionList, copyProducts, deferredLimits, productOptions } from '../products.screens';
+import { ClubProductsService } from './club-products.service';
+import type { ProductSection } from './product-sections';
+import { productsTable } from './products-table';
+import { ProductTeamsService } from './product-teams.service';
+import { SeasonSettingsService } from './season-settings.service';
+
+/** What else treasurers do with a season and its products. */
+@Injectable({ providedIn: 'root' })
+export class SeasonMenuService {
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly modals = inject(ModalService);
+  private readonly rights = inject(RightsService).rights;
+  private readonly seasons = inject(SeasonSettingsService);
+  private readonly teams = inject(ProductTeamsService);
+
+  /** Answers with the season that is to be shown now, "products" when others are there, "archived" when it ended. */
+  async open(
+    at: Event,
+    current: ClubSeason | undefined,
+    sections: readonly ProductSection[],
+  ): Promise<ClubSeason | 'products' | 'archived' | undefined> {
+    const seasons = await this.cps.getAllClubSeasons();
+    if (!seasons) return undefined;
+    const hasProducts = sections.some(({ all, groups }) => all.length || groups.length);
+    const inputs = {
+      seasonCount: seasons.length,
+      showDeferred: hasProducts && this.rights().editsProducts,
+    };
+    const choice = await this.modals.open(productOptions, inputs, { at });
+    if (choice === 'createNewSeason') return this.createSeason();
+    if (choice === 'editSeason' && current) {
+      return (await this.seasons.createEditClubSeason({ ...current })) || undefined;
+    }
+    if (choice === 'copyProducts' && current) {
+      return (await this.modals.open(copyProducts, { currentSeason: current, seasons })) && 'products';
+    }
+    if (choice === 'archiveSeason') return (await this.seasons.archiveSeason()) ? 'archived' : undefined;
+    if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, panel);
+    if (choice === 'download') await this.download(sections);
+    if (choice === 'setDeferredLimits') await this.modals.open(deferredLimits, {});
+    return undefined;
+  }
+
+  private async createSeason(): Promise<ClubSeason | undefined> {
+    const isSure = await this.alerts.confirm(
+      'clubProducts.newSeason.header',
+      'clubProducts.newSeason.message',
+      'clubProducts.continue',
+    );
+    return (isSure && (await this.seasons.createEditClubSeason())) || undefined;
+  }
+
+  private async download(sections: readonly ProductSection[]): Promise<void> {
+    const labels = await firstKnown(this.labels.allContactLabels);
+    const { header, rows } = productsTable(sections, {
+      teamSentence: (ids) => this.teams.getTeamNames(ids, labels).join(', '),
+      date: (time) => this.dates.toFormat(time, 'dd/MM/yy'),
+    });
+    await this.downloads.makeCVS(header, rows, `club_products${Date.now()}`);
+  }
+}
