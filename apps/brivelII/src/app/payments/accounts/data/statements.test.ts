@@ -12,6 +12,16 @@ it.each([
   expect(invoiceName({ invoiceProducts: [{ stripeProductTypeId, title }] } as Invoice)).toBe(name);
 });
 
+it('says which size was ordered', () => {
+  const hoodie = { stripeProductTypeId: ProductType.Merchandise, title: 'Club Hoodie' };
+  const concession = { stripeConcessionId: 4, concessionType: 'Large' };
+  const named = (line: object) => invoiceName({ invoiceProducts: [{ ...hoodie, ...line }] } as Invoice);
+  expect([named({ displayName: 'Medium' }), named({ concession })]).toEqual([
+    'Club Hoodie (Medium)',
+    'Club Hoodie (Large)',
+  ]);
+});
+
 it('shows what a member objects to first', () => {
   const line = (stripeInvoiceId: number, deleted = -1) =>
     ({ stripeInvoiceId, deleted }) as unknown as Invoice;

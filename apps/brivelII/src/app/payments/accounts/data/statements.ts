@@ -1,6 +1,6 @@
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 
 type Line = AutoPayStatement['stripeInvoices'][number];
 
@@ -21,6 +21,13 @@ export function sortDisputed(lines: readonly Line[], statement: AutoPayStatement
 /** What an invoice is for. The club's shop marks items without a choice of sizes as "Fixed". */
 export function invoiceName({ invoiceProducts: [first], description }: Invoice): string {
   if (!first) return description;
-  const isMerchandise = first.stripeProductTypeId === ProductType.Merchandise;
-  return isMerchandise ? first.title.replace(/ Fixed$/, '') : first.title;
+  if (first.stripeProductTypeId !== ProductType.Merchandise) return first.title;
+  const [title, option] = [goodsTitle(first), optionOf(first)];
+  return option ? `${title} (${option})` : title;
 }
+
+export const goodsTitle = ({ title }: InvoiceProduct): string => title.replace(/ Fixed$/, '');
+
+/** Which size or colour: whoever hands the goods out has to know. */
+export const optionOf = ({ displayName, concession }: InvoiceProduct): string =>
+  displayName || concession?.concessionType || '';

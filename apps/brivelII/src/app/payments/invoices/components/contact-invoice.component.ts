@@ -22,6 +22,7 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { goodsTitle, optionOf } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
@@ -119,9 +120,17 @@ export class ContactInvoiceComponent {
     const items = this.invoice().stripeInvoiceItems;
     return items.length > 1 && { count: items.length, cost: items[0]?.stripeInvoiceProduct.cost ?? 0 };
   });
+  protected readonly title = computed(() => {
+    const product = this.product();
+    if (!product) return this.invoice().description;
+    const isMerchandise = product.stripeProductTypeId === ProductType.Merchandise;
+    return isMerchandise ? goodsTitle(product) : product.displayName || product.title;
+  });
   /** What the title doesn't say already. */
   protected readonly concession = computed(() => {
-    const { concession, title = '' } = this.product() ?? {};
+    const product = this.product();
+    const { concession, title = '' } = product ?? {};
+    if (product?.stripeProductTypeId === ProductType.Merchandise) return optionOf(product);
     return concession && !title.includes(concession.concessionType) ? concession.concessionType : '';
   });
   protected readonly description = computed(() => {

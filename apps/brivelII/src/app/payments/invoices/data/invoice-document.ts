@@ -2,6 +2,7 @@ import { amountAsked, taxIn } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
+import { goodsTitle, optionOf } from '../../accounts/data/statements';
 
 export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED';
 
@@ -47,11 +48,16 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
     lines: items.map((line) => {
       const online = isLater ? (line.instalmentCost ?? line.cost) : line.cost;
       const cash = isLater ? (line.instalmentCostCash ?? online) : (line.costCash ?? online);
+      const isGoods = line.stripeProductTypeId === ProductType.Merchandise;
       const asked = isCash ? cash : online;
       return {
-        ...{ title: line.displayName || line.title, description: line.description ?? '', amount: asked },
+        ...{
+          title: isGoods ? goodsTitle(line) : line.displayName || line.title,
+          description: line.description ?? '',
+          amount: asked,
+        },
         vat: isCredit ? 0 : taxIn(asked, line.vat),
-        concession: line.concession?.concessionType ?? '',
+        concession: isGoods ? optionOf(line) : (line.concession?.concessionType ?? ''),
       };
     }),
     subTotal: isCredit ? amount : sumOf([amount, -tax]),

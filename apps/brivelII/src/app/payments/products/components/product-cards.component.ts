@@ -210,15 +210,18 @@ export class ProductCardsComponent {
     const result = await this.modals.open(donationFine, inputs, panel);
     const [invoice] = result && 'stripeInvoices' in result ? result.stripeInvoices : [];
     if (!invoice) return;
-    await this.modals.open(
+    const isFromNewsfeed = this.promotionType() === 'newsfeed';
+    const isPaid = await this.modals.open(
       confirmPayments,
       {
         ...{ invoiceToPay: invoice, checkoutProducts: [], contactLabels: [], willRequireReload: true },
         ...{ currentUser: this.user(), currentClub: this.club() },
-        fromNewsfeed: this.promotionType() === 'newsfeed',
+        fromNewsfeed: isFromNewsfeed,
       },
       panel,
     );
+    // From the newsfeed the checkout itself leads there.
+    if (isPaid && !isFromNewsfeed) this.navToHistory()?.();
   }
 
   private async goOn(result: PurchaseResult | undefined): Promise<void> {

@@ -24,6 +24,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter } from 'rxjs';
+import { DeferredDrawingComponent } from '../components/deferred-drawing.component';
 import { ExplainComponent } from '../components/explain.component';
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -43,6 +44,7 @@ const SEEN = 'SEEN_DEFERRED_PAYMENTS';
   imports: [
     ionic,
     ChangeSeasonComponent,
+    DeferredDrawingComponent,
     ExplainComponent,
     MobileHeaderSearchComponent,
     ProductRowComponent,

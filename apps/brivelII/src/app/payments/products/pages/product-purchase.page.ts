@@ -210,7 +210,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const option = this.productInBasket();
     const isBase = option.stripeProductId === this.product().stripeProductId;
     const title = this.product().title.replace(/ Fixed$/, '');
-    return isBase ? this.title() : `${title} (${optionName(option)})`;
+    const isNamed = !isBase || (this.hasOptions() && !!option.displayName);
+    return isNamed ? `${title} (${optionName(option)})` : this.title();
   }
 
   private format(amount: number): string {
