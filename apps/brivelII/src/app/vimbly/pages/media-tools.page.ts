@@ -75,7 +75,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected readonly kinds = kindTags;
 
   protected readonly isVideo = computed(() => isVideoItem(this.item()));
-  protected readonly isBusy = computed(() => isBusy(this.item()));
+  protected readonly isBusy = computed(
+    () => isBusy(this.item()) || this.removing.running() || this.stabilizing.running(),
+  );
   protected readonly isUploading = computed(() => this.progress() < 100 || !this.item().mediaDirectory);
   protected readonly heading = computed(() => {
     const kind = this.isVideo() ? 'Video' : 'Image';
