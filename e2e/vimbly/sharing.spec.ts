@@ -130,3 +130,24 @@ test('makes a video of the weekend’s matches', async ({ page }) => {
   const video = page.locator('app-vimbly-preview video');
   await expect.poll(() => video.evaluate((film: HTMLVideoElement) => film.duration)).toBeGreaterThan(4);
 });
+
+test('fills in one of the first templates, which remembers how it was told', async ({ page, server }) => {
+  const match = matchOf(server.world, true);
+  const open = async () => {
+    await page.goto(`/app/events/open/${match.eventFixtureId}`);
+    await page.getByRole('button', { name: 'More options' }).click();
+    await page.getByText('Make a post').click();
+    await page.getByRole('button', { name: 'Use the old version' }).click();
+    await page.getByText('Event Details').click();
+  };
+  await open();
+  const design = page.locator('app-vimbly-team-sheet-templates');
+  await design.getByLabel('Opposition').fill('The Rovers');
+  await expect(design.locator('.poster[role=img]')).toContainText('THE ROVERS');
+  await design.getByRole('button', { name: 'Generate' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Image' }).click();
+  await expect.poll(() => server.received('vimblyGenerate')).toHaveLength(1);
+
+  await open();
+  await expect(design.getByLabel('Opposition')).toHaveValue('The Rovers');
+});

@@ -202,7 +202,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 }
 
 const newItem = (): VimblyMediaListItem => ({
-  mediaSettings: mediaSettings({ positionX: 56.2834, videoStart: 0, contrast: 100, duration: 6 }),
+  mediaSettings: mediaSettings({ videoStart: 0, contrast: 100, duration: 6 }),
   caption: '',
   mediaOptionsOpen: false,
 });
