@@ -29,7 +29,8 @@ export class UnsavedPagesService {
 
   /** What was kept of a page, over what the site has now. When others wrote there since, the person decides. */
   async restore({ page, layout }: Written): Promise<Written | undefined> {
-    const rows = await this.store.getCollectionData(StoreCollection.UNSAVED_PAGES);
+    // Without a store on this device nothing was kept.
+    const rows = await this.store.getCollectionData(StoreCollection.UNSAVED_PAGES).catch(() => []);
     const kept = rows.find(({ uuid }) => uuid === page.uuid);
     if (!kept) return undefined;
     const isOurs = [kept.before, textOf(kept.layout)].includes(textOf(layout));
