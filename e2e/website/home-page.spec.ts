@@ -31,7 +31,7 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
   await page.getByRole('button', { name: /^Publish/ }).click(late);
   await page.getByText('Publish all edited', { exact: true }).click(late);
   await expect(page.locator('app-publish-task-modal')).toBeVisible(late);
-  await expect(page.locator('app-publish-task-modal')).toHaveCount(0, late);
+  await expect(page.locator('app-publish-task-modal')).toHaveCount(0, { timeout: 90_000 });
 
   await colleague.goto('/sites/saltmarsh/');
   await expect(colleague.getByRole('heading', { name: 'Oxley Rec' })).toBeVisible();

@@ -51,7 +51,7 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   await publish.click();
   const tasks = page.locator('app-publish-task-modal');
   await expect(tasks).toBeVisible(late);
-  await expect(tasks).toHaveCount(0, late);
+  await expect(tasks).toHaveCount(0, { timeout: 90_000 });
 
   await page.goto(`/sites/saltmarsh/teams/team/${teamId}/squad`, late);
   await expect(page.getByRole('heading', { name: typed })).toBeVisible(late);

@@ -1,9 +1,9 @@
-import { Component, input, linkedSignal } from '@angular/core';
+import { Component, computed, input, linkedSignal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import { PageTagChecklistComponent } from '../components/page-tag-checklist.component';
 
 /** Says what an article is about, and so where it stands. Closes with all tags and their ticks. */
@@ -11,7 +11,11 @@ import { PageTagChecklistComponent } from '../components/page-tag-checklist.comp
   selector: 'app-page-tags-picker',
   imports: [ionic, PageTagChecklistComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
-    <app-vimbly-header [otherTitle]="'website.editor.tags' | translate" />
+    <app-vimbly-header
+      [otherTitle]="'website.editor.tags' | translate"
+      [unsavedChanges]="hasChanges()"
+      (checkForClose)="leave()"
+    />
     <ion-content>
       <app-page-tag-checklist
         [listAllTags]="tags()"
@@ -25,10 +29,11 @@ import { PageTagChecklistComponent } from '../components/page-tag-checklist.comp
     </ion-footer>
   `,
 })
-export class PageTagsPickerComponent extends ModalScreen<PageTag[]> {
+export class PageTagsPickerComponent extends FormScreen<PageTag[]> {
   readonly listAllTags = input.required<PageTag[]>();
 
   protected readonly tags = linkedSignal(() => this.listAllTags());
+  protected readonly hasChanges = computed(() => this.tags() !== this.listAllTags());
 
   protected selectTag(tag: PageTag, tagsChecked: boolean): void {
     this.tags.update((tags) => tags.map((one) => (one === tag ? { ...one, tagsChecked } : one)));

@@ -20,9 +20,9 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FormScreen } from '../components/form-screen';
 import { moved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebImagesService } from '../data/web-images.service';
@@ -43,7 +43,7 @@ import { WebImagesService } from '../data/web-images.service';
   templateUrl: './site-image-library.page.html',
   styleUrl: './site-image-library.page.css',
 })
-export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
+export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   private readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
   private readonly info = inject(MoreInfoService);
@@ -61,7 +61,10 @@ export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
   private readonly field = viewChild<ElementRef<HTMLInputElement>>('files');
   private readonly all = toSignal(this.images.viewAllSiteImages);
   protected readonly selectedSegment = signal<'UPLOAD' | 'LIBRARY'>('LIBRARY');
-  protected readonly chosen = linkedSignal<SiteImage[]>(() => this.imageBlockData() ?? []);
+  private readonly before = computed(() => this.imageBlockData() ?? []);
+  protected readonly chosen = linkedSignal<SiteImage[]>(() => this.before());
+  /** One picture is chosen again with a tap. */
+  protected readonly hasChanges = computed(() => !this.singleImage() && this.chosen() !== this.before());
   protected readonly onlyMatching = signal(false);
   protected readonly filteredLibrary = computed(() =>
     this.all()
