@@ -85,7 +85,11 @@ const least = 30;
                 'autoPay.setUp.wholeClub' | translate
               }}</ion-toggle>
             </ion-item>
-            @if (!wholeClub()) {
+          </ion-list>
+          @if (!wholeClub()) {
+            <h3>{{ 'autoPay.setUp.selectedSections' | translate }}</h3>
+            <p>{{ 'autoPay.setUp.selectedSectionsText' | translate }}</p>
+            <ion-list>
               @for (section of displayClubSections(); track section.contactLabelId) {
                 <ion-item>
                   <ion-checkbox
@@ -96,8 +100,8 @@ const least = 30;
                   >
                 </ion-item>
               }
-            }
-          </ion-list>
+            </ion-list>
+          }
         </section>
       }
     </ion-content>

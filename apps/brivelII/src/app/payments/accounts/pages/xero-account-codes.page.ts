@@ -42,7 +42,8 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
             <ion-item>
               <ion-label>
                 {{ row.email }}
-                <p>{{ row.name }} {{ row.code.accountCode }}</p>
+                <p>{{ 'accounting.accountName' | translate }}: {{ row.name }}</p>
+                <p>{{ 'accounting.accountCode' | translate }}: {{ row.code.accountCode }}</p>
               </ion-label>
               <ion-button
                 slot="end"
@@ -66,40 +67,46 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
       } @else if (!loading.isLoading()) {
         <div class="empty">
           <h2>{{ 'accounting.noMappings' | translate }}</h2>
+          @if (!isMapping()) {
+            <p>{{ 'accounting.toMap' | translate }}</p>
+            <ion-button (click)="isMapping.set(true)">{{ 'accounting.addMapping' | translate }}</ion-button>
+          }
         </div>
       }
-      <section class="card">
-        <h2>{{ 'accounting.add' | translate }}</h2>
-        <ion-select
-          labelPlacement="stacked"
-          interface="popover"
-          [label]="'accounting.paymentAccount' | translate"
-          [value]="paymentAccount()"
-          (ionChange)="paymentAccount.set($any($event.detail.value))"
-        >
-          @for (flow of newPartnerAccountCodes(); track flow.key) {
-            <ion-select-option [value]="flow.key">{{ flow.email }}</ion-select-option>
-          }
-        </ion-select>
-        <ion-select
-          labelPlacement="stacked"
-          interface="popover"
-          [label]="'accounting.account' | translate"
-          [value]="xeroAccountCode()"
-          (ionChange)="xeroAccountCode.set($any($event.detail.value))"
-        >
-          @for (account of loading.value()?.xeroAccounts; track account.code) {
-            <ion-select-option [value]="account.code"
-              >{{ account.name }} ({{ account.code }})</ion-select-option
-            >
-          }
-        </ion-select>
-        <ion-button
-          [disabled]="!paymentAccount() || !xeroAccountCode() || addPartnerAccountCode.running()"
-          (click)="addPartnerAccountCode.run()"
-          >{{ 'accounting.addLink' | translate }}</ion-button
-        >
-      </section>
+      @if (rows().length || isMapping()) {
+        <section class="card">
+          <h2>{{ 'accounting.add' | translate }}</h2>
+          <ion-select
+            labelPlacement="stacked"
+            interface="popover"
+            [label]="'accounting.paymentAccount' | translate"
+            [value]="paymentAccount()"
+            (ionChange)="paymentAccount.set($any($event.detail.value))"
+          >
+            @for (flow of newPartnerAccountCodes(); track flow.key) {
+              <ion-select-option [value]="flow.key">{{ flow.email }}</ion-select-option>
+            }
+          </ion-select>
+          <ion-select
+            labelPlacement="stacked"
+            interface="popover"
+            [label]="'accounting.account' | translate"
+            [value]="xeroAccountCode()"
+            (ionChange)="xeroAccountCode.set($any($event.detail.value))"
+          >
+            @for (account of loading.value()?.xeroAccounts; track account.code) {
+              <ion-select-option [value]="account.code"
+                >{{ account.name }} ({{ account.code }})</ion-select-option
+              >
+            }
+          </ion-select>
+          <ion-button
+            [disabled]="!paymentAccount() || !xeroAccountCode() || addPartnerAccountCode.running()"
+            (click)="addPartnerAccountCode.run()"
+            >{{ 'accounting.addLink' | translate }}</ion-button
+          >
+        </section>
+      }
     </ion-content>
   `,
   styles: `
@@ -136,6 +143,8 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
       };
     },
   });
+  /** The first one is asked for. */
+  protected readonly isMapping = signal(false);
   protected readonly paymentAccount = signal('');
   protected readonly xeroAccountCode = signal('');
 
@@ -189,7 +198,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     name: string,
   ): Promise<void> {
     const question = this.language.text('accounting.deleteQuestion', { name });
-    if (!(await this.alerts.confirm('accounting.delete', question, 'accounting.deleteNow'))) return;
+    if (!(await this.alerts.confirm('accounting.deleteHeader', question, 'accounting.deleteNow'))) return;
     await this.xeroApiService.deletePartnerAccountCode(partnerAccountCodeId);
     this.loading.reload();
   }

@@ -73,8 +73,12 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
           }}</ion-button>
         }
         <p class="soft updated">
-          {{ 'outstandingFees.updated' | translate }}
-          {{ data.lastbuildTime | dateTime: 'toFormat' : 'd MMM, yy @ HH:mm' }}
+          @if (recalc.running()) {
+            {{ 'outstandingFees.recalculating' | translate }}
+          } @else {
+            {{ 'outstandingFees.updated' | translate }}
+            {{ data.lastbuildTime | dateTime: 'toFormat' : 'd MMM, yy @ HH:mm' }}
+          }
           <ion-button fill="clear" size="small" [disabled]="recalc.running()" (click)="recalc.run()">{{
             'outstandingFees.recalculate' | translate
           }}</ion-button>

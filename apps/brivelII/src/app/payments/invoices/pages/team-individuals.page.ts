@@ -275,6 +275,7 @@ export class TeamPaymentsIndividualsPage {
     if (!this.isTreasurer()) return this.pushNotifications();
     const sheet = await this.sheets.create({
       header: this.language.text('teamPayments.chaseOutstanding', { count: this.chosen()?.size ?? 0 }),
+      subHeader: this.language.text('teamPayments.notificationHint'),
       buttons: [
         { text: this.language.text('teamPayments.byMail'), role: 'mail' },
         { text: this.language.text('teamPayments.byNotification'), role: 'notify' },

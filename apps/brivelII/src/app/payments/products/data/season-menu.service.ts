@@ -3,6 +3,8 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
@@ -22,6 +24,7 @@ export class SeasonMenuService {
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService).rights;
   private readonly seasons = inject(SeasonSettingsService);
@@ -56,9 +59,10 @@ export class SeasonMenuService {
   }
 
   private async createSeason(): Promise<ClubSeason | undefined> {
+    const text = (key: string) => this.language.text(`clubProducts.newSeason.${key}`);
     const isSure = await this.alerts.confirm(
       'clubProducts.newSeason.header',
-      'clubProducts.newSeason.message',
+      markup`${text('message')}<br /><br />${text('support')}<br /><br />${text('note')}`,
       'clubProducts.continue',
     );
     return (isSure && (await this.seasons.createEditClubSeason())) || undefined;

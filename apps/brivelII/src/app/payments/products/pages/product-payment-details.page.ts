@@ -11,7 +11,7 @@ import { ProductFormService } from '../data/product-form.service';
   selector: 'app-product-payment-details',
   imports: [ionic, PaymentFieldsComponent, StepHeaderComponent, TranslatePipe],
   template: `
-    <app-step-header title="productEditor.payment" (back)="back()" />
+    <app-step-header title="productEditor.addPaymentType" (back)="back()" />
     <ion-content>
       <app-payment-fields (submitted)="savePaymentDetails()" />
     </ion-content>
