@@ -17,13 +17,17 @@ export class ArticlesService {
   readonly canWrite = !!createPage && !!pageEditor;
   readonly canFind = !!pageFinder;
 
-  /** Names a new article, and opens it to be written. Nobody sees it until it is published. */
-  async newArticle(currentClub: ClubRecord): Promise<void> {
-    if (!createPage || !pageEditor) return;
+  /**
+   * Names a new article, and opens it to be written. Nobody sees it until it is published. False when the person turned
+   * back.
+   */
+  async newArticle(currentClub: ClubRecord): Promise<boolean> {
+    if (!createPage || !pageEditor) return false;
     const look = { id: 'create-page', cssClass: 'add-menu-items' };
     const inputs = { clearPage: true, createNews: true, currentClub };
     const webPage = await this.modals.open(createPage, inputs, look);
     if (webPage) await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    return !!webPage;
   }
 
   /** Articles open to be read; other pages where webmasters see them as visitors do. */

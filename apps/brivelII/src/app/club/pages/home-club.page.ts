@@ -166,7 +166,9 @@ export class HomeClubComponent {
           ? this.navigation.navigateForward(`${manage}/editClubDetails`)
           : this.activateReports(),
       teams: () => this.navigation.navigateForward(`${manage}/editTeams`),
-      newArticle: () => this.articles.newArticle(this.currentClub()),
+      newArticle: async () => {
+        if (await this.articles.newArticle(this.currentClub())) this.reload();
+      },
       pages: () => this.articles.openPageFinder(this.currentClub(), user),
       competitions: () => this.competitions.manage(user),
       explainClubDocs: () => this.modals.explainClubDocs(this.currentClub()),
