@@ -203,7 +203,10 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     if (!found || !this.isCurrent(club)) return false;
     const isBegun = found.some(isOfSite);
     // Pages that can't be had now are no new site: visitors keep what is online.
-    if (!isBegun && this.writer.isDrawing && club.sitesData?.pagesBackupTime) return false;
+    if (!isBegun && this.writer.isDrawing && club.sitesData?.pagesBackupTime) {
+      console.warn('Unable to load pages index');
+      return false;
+    }
     void this.markSite(club, isBegun);
     const others = isBegun ? [] : await this.defaultPages(club);
     if (!others || !this.isCurrent(club)) return false;

@@ -3,7 +3,7 @@ export const spanish = {
   'Skip to the content': 'Saltar al contenido',
   Main: 'Principal',
   Menu: 'Menú',
-  'Vist {club} on {network}': 'Visita {club} en {network}',
+  'Visit {club} on {network}': 'Visita {club} en {network}',
   'Log in': 'Entrar',
   'Join us': 'Únete',
   READ: 'LEER',

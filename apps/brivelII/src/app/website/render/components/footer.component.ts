@@ -44,10 +44,10 @@ import { templateTag } from '../template-tags';
             <a
               [attr.href]="account.href"
               [attr.title]="
-                'Vist {club} on {network}' | siteWord: { club: currentClub().title, network: account.name }
+                'Visit {club} on {network}' | siteWord: { club: currentClub().title, network: account.name }
               "
               [attr.aria-label]="
-                'Vist {club} on {network}' | siteWord: { club: currentClub().title, network: account.name }
+                'Visit {club} on {network}' | siteWord: { club: currentClub().title, network: account.name }
               "
               ><i [class]="account.icon"></i
             ></a>

@@ -61,11 +61,11 @@ import { SiteWordPipe } from '../site-word.pipe';
                 <a
                   [attr.href]="account.href"
                   [attr.title]="
-                    'Vist {club} on {network}'
+                    'Visit {club} on {network}'
                       | siteWord: { club: currentClub().title, network: account.name }
                   "
                   [attr.aria-label]="
-                    'Vist {club} on {network}'
+                    'Visit {club} on {network}'
                       | siteWord: { club: currentClub().title, network: account.name }
                   "
                   ><i [class]="account.icon"></i
