@@ -20,7 +20,6 @@ test('a visitor checks in at the gate, then who came along', async ({ page, serv
   const rows = checkInsOf(server.world)('saltmarsh');
   const before = rows.length;
   await page.goto(gate);
-  await page.getByRole('button', { name: 'Start', exact: true }).click();
   await page.getByRole('button', { name: 'Myself', exact: true }).click();
   await page.getByLabel('First name').fill('Tom');
   await page.getByLabel('Mobile number').fill('07700 900358');
@@ -53,7 +52,6 @@ test.describe('a parent', () => {
     const rows = checkInsOf(server.world)('saltmarsh');
     const before = rows.length;
     await page.goto(gate);
-    await page.getByRole('button', { name: 'Start', exact: true }).click();
     await page.getByRole('button', { name: 'Myself', exact: true }).click();
     await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
     await page.getByRole('checkbox', { name: 'Laila is here, too', exact: true }).click();

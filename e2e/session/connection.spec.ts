@@ -27,7 +27,8 @@ test('every training is saved once, though the connection breaks at random', asy
   const titles = Array.from({ length: 5 }, (_, count) => `Throw-ins ${count + 1}`);
   for (const title of titles) {
     await fillTraining(page, title);
-    const luck = random();
+    // The first is lost on its way in every run.
+    const luck = title === titles[0] ? 0.5 : random();
     if (luck < 0.3) await tunnel();
     else if (luck < 0.6) server.trouble('saveEvent', { drop: true });
     else server.trouble('saveEvent', { delay: 300 * random() });
@@ -84,6 +85,8 @@ test('a refresh without a network leaves everything as it is', async ({
   announced,
 }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/, /dynamically imported module/);
+  // What was still to be loaded isn't any more.
+  announced.push(/without their worker/);
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await expect(page.getByText('Refresh', { exact: true })).toBeVisible();

@@ -2,6 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import type { ParamTarget } from '@app/chats/data/open-chat.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
+import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { MatchFeesService } from '@app/payments/products/data/match-fees.service';
@@ -57,6 +58,7 @@ export class EventFeesService {
   private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
   private readonly money = inject(MoneyService);
+  private readonly payments = inject(PaymentUtilsService);
   private readonly quickLinks = inject(QuickLinksService);
   private readonly administrators = inject(IsVoucherAdminService);
 
@@ -245,6 +247,17 @@ export class EventFeesService {
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
     const address = `/app/teamPayments/${pane}matchFee/${contactLabelId}/review/${eventFixtureId}`;
     await this.navigation.navigateForward(address);
+  }
+
+  /** Who needs no ticket for an event: they have a pass that is good for it. */
+  async passHolders({ stripeProductIds }: EventFixture, people: number[]): Promise<ReadonlySet<number>> {
+    const products = (people.length && (await this.initProducts(false, stripeProductIds ?? []))) || [];
+    const passes = products.filter(
+      ({ stripeProductId, stripeProductTypeId }) =>
+        stripeProductTypeId === ProductType.Pass && stripeProductIds?.includes(stripeProductId),
+    );
+    const ids = passes.map(({ stripeProductId }) => stripeProductId);
+    return ids.length ? this.payments.whoHasProduct(people, ids) : new Set();
   }
 
   /** Opens the page on which people are charged for an event, with the price that most of them pay. */

@@ -150,7 +150,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
         return;
       }
       ready.destroy();
-      untracked(() => this.setUpView());
+      untracked(() => void this.setUpView());
     });
   }
 
@@ -203,7 +203,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     );
   }
 
-  private setUpView(): void {
+  private async setUpView(): Promise<void> {
     const event = this.event();
     if (!event?.eventUsersData) return;
     const { addressBookId } = this.clubs.getCurrentClub();
@@ -213,12 +213,19 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     });
     const people = isMatch && summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
     const targets = this.targetUserAccountIds();
-    const charged = people.filter((user) =>
-      targets.length ? targets.includes(user.userAccountId) : !isMatch || user.player !== false,
+    const ids = people.map(({ userAccountId }) => userAccountId);
+    const passes = isMatch || targets.length ? new Set() : await this.fees.passHolders(event, ids);
+    const charged = people.filter(({ userAccountId, player }) =>
+      targets.length
+        ? targets.includes(userAccountId)
+        : isMatch
+          ? player !== false
+          : !passes.has(userAccountId),
     );
     const left = targets.length ? 0 : people.length - charged.length;
     if (left) {
-      void this.toasts.presentToast(this.language.text('events.assignMatchFees.nonPlayers', { count: left }));
+      const text = `events.assignMatchFees.${isMatch ? 'nonPlayers' : 'withPass'}`;
+      void this.toasts.presentToast(this.language.text(text, { count: left }));
     }
     const rows = charged.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
     this.selectedTeam.set(rows.sort(this.utils.sortListData));

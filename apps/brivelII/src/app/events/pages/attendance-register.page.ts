@@ -127,12 +127,25 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const event = this.only();
     return event?.eventUsersData && sellsPlaces(event) ? event.eventFixtureId : undefined;
   });
+  /** Who has a pass for it needs no ticket. */
+  protected readonly passes = resource({
+    params: () => {
+      const event = this.isManager() && this.ticketed() && !this.isMatch() ? this.only() : undefined;
+      const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+      return event ? [event.stripeProductIds?.join(), people.sort().join()].join(' ') : undefined;
+    },
+    loader: async () => {
+      const event = untracked(this.only);
+      const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+      return event ? this.fees.passHolders(event, people) : new Set<number>();
+    },
+  });
   /** Who is here, has not paid, and was not asked to. */
   private readonly withoutTicket = computed(() =>
     this.only()
       ? this.register
           .rows()
-          .filter(({ isPresent, event, eventUser }) => isPresent && lacksTicket(event, eventUser))
+          .filter((row) => row.isPresent && this.hasNoTicket(row))
           .map(({ eventUser }) => eventUser.userAccountId)
       : [],
   );
@@ -311,7 +324,12 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   /** Who comes, or is here, and has no place. */
   protected hasNoTicket({ isPresent, event, eventUser }: RegisterRow): boolean {
-    return (isPresent || eventUser.responseType === 'Yes') && lacksTicket(event, eventUser);
+    const passHolders = this.passes.hasValue() ? this.passes.value() : undefined;
+    return (
+      (isPresent || eventUser.responseType === 'Yes') &&
+      lacksTicket(event, eventUser) &&
+      passHolders?.has(eventUser.userAccountId) === false
+    );
   }
 
   /** The member's monthly payment takes it. */

@@ -179,8 +179,12 @@ export class TeamPage extends ModalScreen<void> {
     return label && this.found.hasValue() ? teamReports(this.found.value(), label, this.currentUser()) : [];
   });
 
+  /** Of a group, others than its members learn only whom to ask. */
+  private readonly hasPlans = computed(
+    () => !!this.label()?.displayTeam || this.isInside() || this.isManager(),
+  );
   protected readonly sections = computed((): Section[] => [
-    'compStats',
+    ...(this.hasPlans() ? (['compStats'] as const) : []),
     ...(this.reports().length ? (['reports'] as const) : []),
     'messaging',
     ...((this.isOpen() && this.isInside()) || this.isManager() ? (['members'] as const) : []),
@@ -188,7 +192,7 @@ export class TeamPage extends ModalScreen<void> {
   private readonly chosen = signal<Section | undefined>(undefined);
   /** News of this week come first. */
   protected readonly currentSection = computed(
-    () => this.chosen() ?? (isNews(this.reports()) ? 'reports' : 'compStats'),
+    () => this.chosen() ?? (isNews(this.reports()) ? 'reports' : this.hasPlans() ? 'compStats' : 'messaging'),
   );
 
   protected readonly memberList = toSignal(from(groupMembers()));

@@ -162,6 +162,11 @@ export class PaymentUtilsService {
     return invoices.find(isPaid) ?? invoices[0] ?? false;
   }
 
+  /** Of several members at once. Nobody, when that can't be found out. */
+  async whoHasProduct(people: number[], stripeProductIds: number[]): Promise<ReadonlySet<number>> {
+    return new Set((await this.heldBy(people, stripeProductIds)).keys());
+  }
+
   /** What to offer somebody and their children in a place. Nobody is offered a pass that they have. */
   async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
     const products = await this.latestProducts();
@@ -232,11 +237,18 @@ export class PaymentUtilsService {
 
   /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */
   private async heldInvoices(userAccountId: number, stripeProductIds: number[]): Promise<Invoice[]> {
+    return (await this.heldBy([userAccountId], stripeProductIds)).get(userAccountId) ?? [];
+  }
+
+  /** By member; who has none is missing. */
+  private async heldBy(people: number[], stripeProductIds: number[]): Promise<Map<number, Invoice[]>> {
     const club = this.clubs.getCurrentClub();
-    await this.settlement.gotAutoPay(club, [{ userAccountId }]);
-    const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, [userAccountId]);
-    const invoices = (answer && answer.userInvoiceMap[userAccountId]) || [];
-    return invoices.filter((invoice) => {
+    await this.settlement.gotAutoPay(
+      club,
+      people.map((userAccountId) => ({ userAccountId })),
+    );
+    const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, people);
+    const isHeld = (invoice: Invoice) => {
       if (isPaid(invoice)) return true;
       const { refundedTimestamp, paymentType, paidById = 0, goCardlessMandateId = 0 } = invoice;
       const hasPayer = paidById > 1 || goCardlessMandateId > 1;
@@ -248,7 +260,12 @@ export class PaymentUtilsService {
           this.settlement.isDeferred(invoice, club) ||
           this.settlement.isAutoPayable(invoice, club))
       );
+    };
+    const held = people.map((id) => {
+      const invoices = (answer && answer.userInvoiceMap[id]) || [];
+      return [id, invoices.filter(isHeld)] as const;
     });
+    return new Map(held.filter(([, invoices]) => invoices.length));
   }
 
   private async latestProducts(): Promise<Product[]> {
