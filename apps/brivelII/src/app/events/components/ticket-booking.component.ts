@@ -21,6 +21,7 @@ import { deferredExplainer } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -215,25 +216,27 @@ export class TicketBookingComponent {
     this.typing.set(0);
   }
 
-  protected hasPrices(): boolean {
-    return orderedOptions(this.ticketProduct()).length > 1;
-  }
-
   /** What somebody pays: the full price, or less. */
   protected async unPaidUserOptions(row: BookingRow): Promise<void> {
-    const options = orderedOptions(this.ticketProduct());
+    const all = orderedOptions(this.ticketProduct());
+    const options = all.length > 1 ? all : [];
     const text = (price: Price) =>
       `${isConcession(price) ? optionName(price) : price.title} ${this.money.format(price.cost, this.currency())}`;
     const sheet = await this.sheets.create({
-      header: this.language.text('events.tickets.changeConcession', { contact: this.nameOf(row) }),
+      header: this.language.text(`events.tickets.${options.length ? 'changeConcession' : 'editTicket'}`, {
+        contact: this.nameOf(row),
+      }),
       buttons: [
         ...options.map((price) => ({ text: text(price), data: price })),
+        { text: this.language.text('events.tickets.remove'), role: 'destructive' },
         { text: this.language.text('Cancel'), role: 'cancel' },
       ],
     });
     await sheet.present();
-    const { data } = await sheet.onDidDismiss<Price | undefined>();
+    const { data, role } = await sheet.onDidDismiss<Price | undefined>();
     if (data) this.change(row, { ticketProduct: data });
+    else if (role === 'destructive' && row.guestIndex) this.removeGuest(row);
+    else if (role === 'destructive') this.change(row, { includeInSubtotal: false });
   }
 
   protected async bookNow(): Promise<void> {
@@ -268,14 +271,57 @@ export class TicketBookingComponent {
     const doubles = await this.heldBy(ids);
     if (!doubles) return;
     if (doubles.length) {
-      const names = doubles.map(({ invoice: paid }) => this.namesOn(paid)).join('; ');
-      const message = this.language.text('events.tickets.paidExists', { names });
+      const found = doubles.flatMap(({ invoice: paid }) => [
+        markup`<br/><strong>${paid.invoiceProducts[0]?.title ?? ''}</strong>`,
+        ...coveredBy(paid).map((person) => markup`<br/>${this.paidFor(person)}`),
+      ]);
+      const message = found.reduce(
+        (all, line) => markup`${all}${line}`,
+        markup`${this.language.text('events.tickets.paidExists')}`,
+      );
       if (!(await this.alerts.confirm('events.tickets.paidHeader', message, 'events.tickets.buyMore')))
         return;
     }
+    if (!(await this.isSure(invoice))) return;
     await this.pay(invoice);
     this.startAnew();
     this.changed.emit();
+  }
+
+  private paidFor({ userAccountId, name }: CoveredPerson): string {
+    const member = userAccountId > 0 ? this.contactOf(userAccountId) : undefined;
+    const unknown = userAccountId > 0 ? 'unmatched' : 'unnamed';
+    return member ? fullName(member) : name || this.language.text(`events.tickets.${unknown}`);
+  }
+
+  private async isSure(invoice: Invoice): Promise<boolean> {
+    const [first] = coveredBy(invoice);
+    const isMine = first?.userAccountId === this.currentUser().userAccountId;
+    const { title, startDate } = this.event();
+    const alert = await this.alerts.create({
+      message: this.language.text(`events.tickets.${isMine ? 'bookYourPlace' : 'bookOthersPlace'}`, {
+        contactFirstName: this.contactOf(first?.userAccountId ?? 0)?.firstName ?? first?.name ?? '',
+        title,
+        startDate: this.dates.toFormat(startDate, 'cccc d LLLL'),
+        fmtAmount: this.money.format(invoice.amount, invoice.currency),
+      }),
+      backdropDismiss: false,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'ok';
+  }
+
+  protected async notAccepting(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'events.tickets.noAccounts',
+      message: 'events.tickets.notAccepting',
+      buttons: ['Ok'],
+    });
+    await alert.present();
   }
 
   protected async deleteUnPaidInvoice(invoice: Invoice): Promise<void> {

@@ -272,6 +272,15 @@ export class EventFeesService {
     this.pendingUserAccountIds = [];
     const possibleProducts = await this.possible(event, productId);
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
+    if (!possibleProducts.length && event.stripeProductIds?.length) {
+      const [header, message] = ['productsError', 'productsErrorMessage'];
+      const alert = await this.alerts.create({
+        header: `events.assignMatchFees.${header}`,
+        message: `events.assignMatchFees.${message}`,
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
     if (!possibleProducts.length) return this.toasts.presentToast('events.assignMatchFees.noProduct');
     await this.modals.open(
       assignMatchFees,

@@ -164,12 +164,66 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
 
   /** Another price for one person. */
   protected async editMatchFee(row: FeeRow): Promise<void> {
+    if (this.possibleProducts().length < 2) return this.setConcession(row);
+    const alert = await this.alerts.create({
+      header: 'events.assignMatchFees.editFees',
+      buttons: [
+        { text: 'events.assignMatchFees.changeProduct', role: 'product' },
+        { text: 'events.assignMatchFees.changeConcession', role: 'concession' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'product') await this.changeProduct(row);
+    if (role === 'concession') await this.setConcession(row);
+  }
+
+  private async changeProduct(row: FeeRow): Promise<void> {
     const products = this.possibleProducts();
-    const prices = products.flatMap((product): Price[] => [
-      product,
-      ...product.concessionaryProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1),
-    ]);
-    if (products.length === 1 && !products[0]?.concessionaryProducts.length) return this.noConcessions();
+    const alert = await this.alerts.create({
+      header: this.language.text('events.assignMatchFees.changeFor', { contact: this.nameOf(row.eventUser) }),
+      inputs: products.map((product, value) => ({
+        type: 'radio',
+        label: product.title,
+        value,
+        checked: product === this.productOf(row),
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    const chosen = role === 'ok' && data?.values !== undefined && products[data.values];
+    if (chosen) this.setPrice(row, chosen);
+  }
+
+  /** The one of which the person pays the full price or less. */
+  private productOf({ matchFeeProduct }: FeeRow): Product | undefined {
+    const id = matchFeeProduct?.stripeProductId;
+    const products = this.possibleProducts();
+    return (
+      products.find((product) =>
+        [product, ...product.concessionaryProducts].some(({ stripeProductId }) => stripeProductId === id),
+      ) ?? products[0]
+    );
+  }
+
+  private setPrice(row: FeeRow, matchFeeProduct: Price): void {
+    this.selectedTeam.update((rows) =>
+      rows?.map((other) =>
+        other.eventUser.userAccountId === row.eventUser.userAccountId ? { ...other, matchFeeProduct } : other,
+      ),
+    );
+  }
+
+  private async setConcession(row: FeeRow): Promise<void> {
+    const product = this.productOf(row);
+    if (!product?.concessionaryProducts.length) return this.noConcessions();
+    const lower = product.concessionaryProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
+    const prices: Price[] = [product, ...lower];
     const sheet = await this.sheets.create({
       header: this.language.text('events.assignMatchFees.setRate', { contact: this.nameOf(row.eventUser) }),
       buttons: [
@@ -182,12 +236,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     });
     await sheet.present();
     const { data: matchFeeProduct } = await sheet.onDidDismiss<Price>();
-    if (!matchFeeProduct) return;
-    this.selectedTeam.update((rows) =>
-      rows?.map((other) =>
-        other.eventUser.userAccountId === row.eventUser.userAccountId ? { ...other, matchFeeProduct } : other,
-      ),
-    );
+    if (matchFeeProduct) this.setPrice(row, matchFeeProduct);
   }
 
   protected async remove(tap: Event, { eventUser }: FeeRow): Promise<void> {

@@ -292,7 +292,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
           ? [
               { text: text('useCheckIns'), handler: () => void this.setAttendanceFromCheckIns() },
               {
-                text: text(isOn ? 'stopAutoCheckIn' : 'autoCheckIn'),
+                text: `${text('autoCheckIn')}: ${text('asYouMark')}`,
+                cssClass: isOn ? 'action-sheet-selected' : '',
                 handler: () => void this.toggleManagerKestro(),
               },
             ]
@@ -354,9 +355,12 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   }
 
   private confirmCheckIns(): Promise<boolean> {
+    const text = (key: string) => this.language.text(`events.attendance.${key}`);
     return this.alerts.confirm(
       'events.attendance.toggleAll',
-      'events.attendance.notReversed',
+      this.isMatch()
+        ? text('notReversed')
+        : markup`<strong>${text('autoIsOn')}</strong>. ${text('notReversed')}`,
       'events.detail.reset.continue',
     );
   }

@@ -2,7 +2,6 @@ import { ApplicationRef, Component, computed, inject, input, resource } from '@a
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { told } from '@app/session/data/told';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -10,7 +9,7 @@ import { markup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -207,14 +206,18 @@ export class StrivoBoxComponent {
       coachName: fullName(me),
       teamName: name,
     });
-    const sent = await told(
-      this.toasts,
-      this.wss.request('sendNotification', {
-        userAccountIds: members.map(({ userAccountId }) => userAccountId),
-        ...{ message, targetUrl: `club/team/${contactLabelId}`, showNotification: true },
-      }),
+    const request = this.wss.request('sendNotification', {
+      userAccountIds: members.map(({ userAccountId }) => userAccountId),
+      ...{ message, targetUrl: `club/team/${contactLabelId}`, showNotification: true },
+    });
+    const isSent = await request.then(
+      () => true,
+      (error: unknown) => {
+        if (!(error instanceof RequestError)) throw error;
+        return false;
+      },
     );
-    if (sent) void this.toasts.presentToast(this.language.text('strivo.notified', { name }));
+    void this.toasts.presentToast(this.language.text(`strivo.${isSent ? 'notified' : 'notSent'}`, { name }));
   }
 
   /** Children who use their parents' phones can't take part. */
