@@ -2,10 +2,9 @@ import { Component, inject, output, signal } from '@angular/core';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
-import { tallSheet } from '../data/looks';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { explainTools } from '../vimbly.screens';
 
@@ -66,6 +65,7 @@ export class WalkOnToolComponent {
   }
 
   protected async explainTools(): Promise<void> {
-    if ((await this.modals.open(explainTools, {}, tallSheet)) === 'walkOn') await this.walkon();
+    if ((await this.modals.open(explainTools, {}, { ...sheet, backdropDismiss: false })) === 'walkOn')
+      await this.walkon();
   }
 }
