@@ -25,6 +25,9 @@ import { TranslatePipe } from '@ngx-translate/core';
       gap: var(--space-3);
       padding: 0 var(--space-4) var(--space-4);
     }
+    app-vimbly-header {
+      margin-inline: calc(-1 * var(--space-4));
+    }
     .camera {
       justify-self: center;
       padding: var(--space-4);

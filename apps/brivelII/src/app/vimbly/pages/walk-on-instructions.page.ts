@@ -26,6 +26,9 @@ import { TranslatePipe } from '@ngx-translate/core';
       display: block;
       padding: 0 var(--space-4) var(--space-4);
     }
+    app-vimbly-header {
+      margin-inline: calc(-1 * var(--space-4));
+    }
     ul {
       display: grid;
       gap: var(--space-4);
