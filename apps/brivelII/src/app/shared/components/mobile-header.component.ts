@@ -107,9 +107,12 @@ export class MobileHeaderComponent {
   }
 }
 
-/** A name of more than two lines is set smaller, whatever the width. */
+/** A name of more than two lines is set smaller, whatever the width, and so is one with a word that would break. */
 function fit(element: HTMLElement): void {
   element.classList.remove('longName');
+  element.style.overflowWrap = 'normal';
   const lines = element.scrollHeight / parseFloat(getComputedStyle(element).lineHeight);
-  element.classList.toggle('longName', lines > 2.5 || element.scrollWidth > element.clientWidth);
+  const isLong = lines > 2.5 || element.scrollWidth > element.clientWidth;
+  element.style.overflowWrap = '';
+  element.classList.toggle('longName', isLong);
 }
