@@ -83,6 +83,8 @@ export interface Suggestions {
   recent: { keys: Found[]; terms: string[] };
   teams: TeamListEntry[];
   manager: PageRecord[];
+  /** Nothing of the club was looked at yet. */
+  notReady?: boolean;
 }
 
 interface Sources {
@@ -95,6 +97,7 @@ interface Sources {
 }
 
 const nothing: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
+const unknown: Suggestions = { recent: { keys: [], terms: [] }, teams: [], manager: [], notReady: true };
 
 /** Finds members, teams, chats, pages and help of the current club while a person types, also without a connection. */
 @Injectable({ providedIn: 'root' })
@@ -112,11 +115,7 @@ export class OmniSearchService {
   private readonly wss = inject(WebsocketService);
 
   private readonly found = new BehaviorSubject<SearchResults>(nothing);
-  private readonly offered = new BehaviorSubject<Suggestions>({
-    recent: { keys: [], terms: [] },
-    teams: [],
-    manager: [],
-  });
+  private readonly offered = new BehaviorSubject(unknown);
   readonly results: Observable<SearchResults> = this.found;
   readonly suggestions: Observable<Suggestions> = this.offered;
 
@@ -156,7 +155,10 @@ export class OmniSearchService {
       ),
     });
     // What was found in one club is no business of the next.
-    this.account.clubService.eachClub.subscribe(() => this.drop());
+    this.account.clubService.eachClub.subscribe(() => {
+      this.drop();
+      this.offered.next(unknown);
+    });
   }
 
   /** Called when a person turns to a search bar. With an empty text it forgets what was found before. */
