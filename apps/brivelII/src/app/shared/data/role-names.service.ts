@@ -3,8 +3,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { type RoleWords, roleInTeam } from '@common/role-in-team';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
-/** Every club begins with these. Others are the club's own words. */
-const usual = ['Player', 'Manager', 'Coach', 'Guardian', 'Captain', 'Member'];
+/** Every club begins with these, and events have guests. Others are the club's own words. */
+const usual = ['Player', 'Manager', 'Coach', 'Guardian', 'Captain', 'Member', 'Guest', 'GuestPlayer'];
 
 /** What people are in a club, in the reader's language. */
 @Injectable({ providedIn: 'root' })
@@ -18,10 +18,17 @@ export class RoleNamesService {
     connected: (names) => this.language.text('roles.connected', { names: this.list(names) }),
   };
 
-  nameOf(role: string): string {
-    const key = `roles.${role}`;
-    const text = usual.includes(role) ? this.language.text(key) : role;
-    return text === key ? role : text;
+  /** Of one role, or of several: "Player, Coach". */
+  nameOf(roles: string): string {
+    return roles
+      .split(', ')
+      .map((role) => {
+        const name = role.replace(/\s/g, '');
+        const key = `roles.${name}`;
+        const text = usual.includes(name) ? this.language.text(key) : role;
+        return text === key ? role : text;
+      })
+      .join(', ');
   }
 
   /** "Coach, Mother of Ann Lee"; nothing for players. */
