@@ -21,8 +21,8 @@ import { TranslatePipe } from '@ngx-translate/core';
         }
         <section class="card">
           <h3><ion-icon [name]="kind.icon" />{{ 'newChat.' + kind.type + '.title' | translate }}</h3>
-          <strong>{{ 'newChat.' + kind.type + '.heading' | translate }}</strong>
-          <p class="soft">{{ 'newChat.' + kind.type + '.explained' | translate }}</p>
+          <strong>{{ kind.name + ' Chat Heading' | translate }}</strong>
+          <p class="soft">{{ kind.name + ' Chat Explained' | translate }}</p>
           <ion-button
             fill="outline"
             size="small"
@@ -62,15 +62,15 @@ export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
 
   protected readonly isMatchDay = computed(() => this.priority() === 'Match Day Chat');
   protected readonly kinds = computed(() => {
-    const event = { type: ChatType.EVENT, icon: 'calendar' };
+    const event = { type: ChatType.EVENT, icon: 'calendar', name: 'Event' };
     return [
       ...(this.isMatchDay() ? [event] : []),
-      { type: ChatType.INDIVIDUAL, icon: 'person' },
-      { type: ChatType.GROUP, icon: 'people' },
-      { type: ChatType.TEAM, icon: 'shield' },
-      ...(this.showBroadcast() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
+      { type: ChatType.INDIVIDUAL, icon: 'person', name: 'Single' },
+      { type: ChatType.GROUP, icon: 'people', name: 'Group' },
+      { type: ChatType.TEAM, icon: 'shield', name: 'Team' },
+      ...(this.showBroadcast() ? [{ type: ChatType.BROADCAST, icon: 'megaphone', name: 'Broadcast' }] : []),
       ...(this.isMatchDay() ? [] : [event]),
-      { type: ChatType.SUPPORT, icon: 'headset' },
+      { type: ChatType.SUPPORT, icon: 'headset', name: 'Support' },
     ];
   });
 

@@ -299,6 +299,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private async setMute(hours: number): Promise<void> {
     const chat = this.conversation();
     if (!chat) return;
+    if (!chat.userConversationData) return this.toasts.presentToast('chatInfo.cantMute');
     if (hours === 999) await this.chats.toggleSilenceConversation(chat, true);
     // Ends a silence without an end, too.
     else await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR : -1);

@@ -7,6 +7,19 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 
+interface Kind {
+  type: ChatType;
+  icon: string;
+  title?: string;
+  explained: string;
+}
+
+const broadcast: Kind = {
+  type: ChatType.BROADCAST,
+  icon: 'megaphone',
+  explained: 'Broadcast Chat ExplainedShort',
+};
+
 /** The kinds of chat that a person can start. */
 @Component({
   selector: 'app-new-chat',
@@ -20,7 +33,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             <ion-icon slot="start" [name]="kind.icon" />
             <ion-label class="ion-text-wrap">
               <h2>{{ kind.title ?? 'newChat.' + kind.type + '.title' | translate }}</h2>
-              <p>{{ 'newChat.' + kind.type + '.short' | translate }}</p>
+              <p>{{ kind.explained | translate }}</p>
             </ion-label>
           </ion-item>
         }
@@ -33,12 +46,17 @@ export class NewChatComponent extends ModalScreen<ChatType> {
   private readonly rights = inject(RightsService).rights;
   /** To administrators, the support, and whoever manages a team or group. */
   protected readonly showBroadcast = computed(() => this.rights().isManager);
-  protected readonly kinds = computed((): { type: ChatType; icon: string; title?: string }[] => [
-    { type: ChatType.INDIVIDUAL, icon: 'person', title: 'newChat.individual' },
-    { type: ChatType.GROUP, icon: 'people' },
-    { type: ChatType.TEAM, icon: 'shield' },
-    ...(this.showBroadcast() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
-    { type: ChatType.SUPPORT, icon: 'headset' },
+  protected readonly kinds = computed((): Kind[] => [
+    {
+      type: ChatType.INDIVIDUAL,
+      icon: 'person',
+      title: 'newChat.individual',
+      explained: 'Single Chat ExplainedShort',
+    },
+    { type: ChatType.GROUP, icon: 'people', explained: 'Group Chat ExplainedShort' },
+    { type: ChatType.TEAM, icon: 'shield', explained: 'Team Chat ExplainedShort' },
+    ...(this.showBroadcast() ? [broadcast] : []),
+    { type: ChatType.SUPPORT, icon: 'headset', explained: 'Support Chat Explained' },
   ]);
 
   constructor() {

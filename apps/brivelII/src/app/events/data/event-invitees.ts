@@ -274,7 +274,7 @@ export abstract class EventInvitees extends EventSync {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       // After a change of club the answer still arrives there.
-      if (error.reason === 'refused') void this.toasts.presentToast(error.message);
+      if (error.reason === 'refused') void this.toasts.presentToast(error.message, 'event.wentWrong');
       return null;
     }
   }

@@ -268,10 +268,16 @@ export class AttachmentPickerService {
       return file.isFolderUpload ? this.uploader.finalizeSession(file) : undefined;
     const { sketch } = await this.uploader.saveAndProcessSketch(file);
     const result = { ...file.setUpResult, sketch };
-    const ready = file.type.includes('video')
-      ? await this.uploader.transcodeVideo(file.type, result, file.club)
-      : await this.uploader.resizeImages(file.type, result, file.club);
-    this.saved.next(ready.sketch);
+    try {
+      const ready = file.type.includes('video')
+        ? await this.uploader.transcodeVideo(file.type, result, file.club)
+        : await this.uploader.resizeImages(file.type, result, file.club);
+      this.saved.next(ready.sketch);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      console.warn('Error processing the attachment resizing..', error.message);
+      throw new RequestError(this.language.text('attachments.resizeFailed'), error.reason);
+    }
   }
 
   private pendingFile(ids: TargetIds, data: File): PendingFile {
