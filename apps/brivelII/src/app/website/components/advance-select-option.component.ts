@@ -27,8 +27,8 @@ const BEGUN = 5;
       <ion-input
         type="url"
         labelPlacement="stacked"
-        placeholder="https://"
-        [label]="'website.links.address' | translate"
+        [placeholder]="addressHint() | translate"
+        [label]="addressLabel() | translate"
         [value]="target().page"
         (ionInput)="type($event.detail.value ?? '')"
       />
@@ -72,6 +72,9 @@ export class AdvanceSelectOptionComponent {
 
   readonly target = model.required<LinkTarget>();
   readonly label = input('website.links.to');
+  /** Of the field for another site. */
+  readonly addressLabel = input('website.links.address');
+  readonly addressHint = input('website.links.hint');
   readonly canBeSubMenu = input(false);
   readonly canBeNoTarget = input(false);
   readonly hidesTeams = input(false);

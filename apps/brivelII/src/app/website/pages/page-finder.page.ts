@@ -78,10 +78,13 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
       found &&
       [...found].sort(
         (one, other) =>
+          // It is no page that anybody looks for.
+          Number(one.template === '404') - Number(other.template === '404') ||
           direction *
             (sort === 'pageTitleSort'
               ? byTitle(one, other)
-              : (one.editedTimestamp || 0) - (other.editedTimestamp || 0)) || byTitle(one, other),
+              : (one.editedTimestamp || 0) - (other.editedTimestamp || 0)) ||
+          byTitle(one, other),
       )
     );
   });

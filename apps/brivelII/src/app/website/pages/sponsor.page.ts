@@ -9,6 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { NgTemplateOutlet } from '@angular/common';
 import { filter, map, startWith } from 'rxjs';
 import { SiteHeadComponent } from '../components/site-head.component';
+import { SiteTourService } from '../data/site-tour.service';
 import { type SponsorGroup, sponsorGroups } from '../data/sponsor-group';
 import { SponsorsService } from '../data/sponsors.service';
 
@@ -48,6 +49,12 @@ import { SponsorsService } from '../data/sponsors.service';
               <span slot="end" class="soft">{{ list()?.[entry]?.length }}</span>
             </ion-item>
           }
+          @if (isMobile) {
+            <ion-item button (click)="tours.show('ADD_SPONSORS', true)">
+              <ion-icon slot="start" name="help-circle-outline" />
+              <ion-label>{{ 'website.sponsorPage.tutorial' | translate }}</ion-label>
+            </ion-item>
+          }
         </ion-list>
       </ion-content>
     </ng-template>
@@ -57,6 +64,7 @@ export class SponsorPage {
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
+  protected readonly tours = inject(SiteTourService);
 
   /** Chosen once, like the pages that a tap leads to. */
   protected readonly isMobile = this.resolution.isMobileResolution;

@@ -80,9 +80,15 @@ export class WebsitePreviewPage {
     if (isOnline) await this.toasts.presentToast('website.preview.republished');
   }
 
+  /** Who looks at the news wants to add to them. */
+  protected async newArticle(): Promise<void> {
+    const inputs = { clearPage: true, createNews: true, currentClub: this.club() };
+    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    await this.write(await this.modals.open(createPage, inputs, look));
+  }
+
   /** Opens the page where it is written. */
-  protected async write(): Promise<void> {
-    const webPage = this.record();
+  protected async write(webPage = this.record()): Promise<void> {
     if (webPage) await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
   }
 
