@@ -48,8 +48,9 @@ export class CropperService {
         ? (await this.camera.takePhoto())[0]
         : await this.choose(fileSelect);
     if (!file) return undefined;
-    if (uploadKind(file.type) !== 'image' || uploadFault(file.type, file.size)) {
-      void this.toast.presentToastWithOptions('crop.unreadable');
+    const fault = uploadKind(file.type) === 'image' ? uploadFault(file.type, file.size) : 'type';
+    if (fault) {
+      void this.toast.presentToastWithOptions(fault === 'type' ? 'crop.unreadable' : `upload.${fault}`);
       return undefined;
     }
     const myImage = URL.createObjectURL(file);
