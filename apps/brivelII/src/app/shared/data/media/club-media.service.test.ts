@@ -10,6 +10,7 @@ import type { ClubMedia } from '@common/wire/media';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, firstValueFrom, NEVER, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
+import type { ClubMediaUpload } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
 import { ClubMediaService } from './club-media.service';
 
@@ -18,9 +19,9 @@ const item = (clubMediaId: number, more: Partial<ClubMedia> = {}) =>
   ({ clubMediaId, created: Date.now() - day, mediaDirectory: 'x', tags: null, ...more }) as ClubMedia;
 
 function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = true } = {}) {
-  const asked: [string, object][] = [];
-  const request = async (method: string, fields: { clubMediaId: number }) => {
-    asked.push([method, fields]);
+  const asked: [string, object, { club?: string }?][] = [];
+  const request = async (method: string, fields: { clubMediaId: number }, options?: { club?: string }) => {
+    asked.push(options?.club ? [method, fields, options] : [method, fields]);
     if (method === 'uploadSuccess') return { clubMedia: item(fields.clubMediaId) };
     return { clubMedia: list, userClubMedia: list, removedAssets: true };
   };
@@ -65,6 +66,20 @@ it('registers forgotten uploads, and deletes only those that will never come', a
   ]);
   const shown = await firstValueFrom(service.allMediaSub());
   expect(shown?.map(({ clubMediaId }) => clubMediaId)).toEqual([1, 3, 4, 6]);
+});
+
+it('makes a new record for a file in the club that it was for', async () => {
+  const { service, asked } = setUp([]);
+  const expired = {
+    expired: true,
+    club: 'tern',
+    originalFileName: 'match.mp4',
+    originalFileLocation: 'gone',
+  };
+  const upload = { ...expired, getClubMedia: () => item(8), startAnew: () => undefined };
+  // What follows needs a device.
+  await service.reTryUpload(upload as unknown as ClubMediaUpload).catch(() => undefined);
+  expect(asked.find(([method]) => method === 'initUpload')?.[2]).toEqual({ club: 'tern' });
 });
 
 it('gives a member without rights their own items, whatever list is chosen', async () => {

@@ -166,9 +166,10 @@ export abstract class MediaUploads {
     fileSize: number,
     originalFileName: string,
     tags?: UploadTag,
+    club?: string,
   ): Promise<{ clubMedia: ClubMedia; uploadUri: string }> {
     const file = { fileExtension, contentType, fileSize, width, originalFileName };
-    return this.wss.request('initUpload', tags ? { ...file, tags } : file);
+    return this.wss.request('initUpload', tags ? { ...file, tags } : file, { club });
   }
 
   async upload(
@@ -295,15 +296,15 @@ export abstract class MediaUploads {
 
   private async startAnew(upload: ClubMediaUpload): Promise<void> {
     const { extension, base } = nameParts(upload.originalFileName);
-    const { mimeType, originalWidth, originalSize, clubMediaId } = upload;
+    const { mimeType, originalWidth, originalSize, clubMediaId, club } = upload;
     const { tags } = upload.getClubMedia();
     const tag = tags === 'WALKON' || tags === 'PRODUCT' ? tags : undefined;
     const { clubMedia, uploadUri } = await this.initUpload(
-      ...([extension, mimeType, originalWidth, originalSize, base, tag] as const),
+      ...([extension, mimeType, originalWidth, originalSize, base, tag, club] as const),
     );
     upload.startAnew(clubMedia, uploadUri);
     await this.uploader.rename(upload, clubMediaId);
-    await this.discard(clubMediaId, upload.club);
+    await this.discard(clubMediaId, club);
   }
 
   /** Once the file is in the library, the element shows it from there. */
