@@ -87,7 +87,7 @@ const least = 30;
             </ion-item>
           </ion-list>
           @if (!wholeClub()) {
-            <h3>{{ 'autoPay.setUp.selectedSections' | translate }}</h3>
+            <h3 class="head">{{ 'autoPay.setUp.selectedSections' | translate }}</h3>
             <p>{{ 'autoPay.setUp.selectedSectionsText' | translate }}</p>
             <ion-list>
               @for (section of displayClubSections(); track section.contactLabelId) {
