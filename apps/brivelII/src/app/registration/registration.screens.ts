@@ -1,5 +1,5 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { Contact } from '@common/wire/contacts';
+import type { Person } from '@app/shared/data/person';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { OpenClub } from '@common/wire/registration';
 
@@ -20,7 +20,7 @@ export const privacyInfo: Modal<
 > = () => import('./pages/privacy-info.page').then((m) => m.PrivacyInfoModalComponent);
 
 /** Portraits for people who have registered. Answers with them as they are then. */
-export const profileImageSlides: Modal<{ contactArray: Contact[]; showSkip: boolean }, Contact[]> = () =>
+export const profileImageSlides: Modal<{ contactArray: Person[]; showSkip: boolean }, Person[]> = () =>
   import('./pages/profile-image-slides.page').then((m) => m.ProfileImageSlidesComponent);
 
 /** What the club says about people's data, for a member to accept. */

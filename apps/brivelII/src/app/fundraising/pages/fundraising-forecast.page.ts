@@ -1,13 +1,6 @@
 import { Component, computed, DestroyRef, type ElementRef, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import {
-  type AbstractControl,
-  FormControl,
-  FormGroup,
-  ReactiveFormsModule,
-  type ValidationErrors,
-  Validators,
-} from '@angular/forms';
+import { FormControl, FormGroup, ReactiveFormsModule, type ValidatorFn, Validators } from '@angular/forms';
 import { mailValidators } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -22,17 +15,9 @@ import { type ForecastAnswers, forecastOf, type ForecastTotals, wholePounds } fr
 import { ForecastService } from '../data/forecast.service';
 
 const MOST = 5000;
-const text = (...more: (typeof Validators)['email'][]) =>
+const text = (...more: ValidatorFn[]) =>
   new FormControl('', { nonNullable: true, validators: more });
 const aNumber = [Validators.pattern(/^\s*\d+\s*$/), Validators.min(1), Validators.max(MOST)];
-
-/** What another answer makes necessary: how many juniors, and which other sport. */
-function belongTogether(form: AbstractControl): ValidationErrors | null {
-  const { haveJuniors, noOfJuniors, sport, otherSport } = form.value as Record<string, string | boolean>;
-  const lacksJuniors = haveJuniors && !String(noOfJuniors).trim();
-  const lacksSport = sport === 'Other' && !String(otherSport).trim();
-  return lacksJuniors || lacksSport ? { juniors: lacksJuniors, sport: lacksSport } : null;
-}
 
 /** Tells visitors what their club could raise, and mails them the whole forecast. */
 @Component({
@@ -50,17 +35,14 @@ export class FundraisingForecastPage {
   protected readonly sports = ['Cricket', 'Football', 'Hockey', 'Rugby', 'Other'];
   protected readonly scenes = ['rewards', 'lottery', 'story', 'next'] as const;
 
-  protected readonly forecastForm = new FormGroup(
-    {
-      noOfMembers: text(Validators.required, ...aNumber),
-      haveJuniors: new FormControl(false, { nonNullable: true }),
-      noOfJuniors: text(),
-      ownClubhouse: text(Validators.required),
-      sport: text(Validators.required),
-      otherSport: text(),
-    },
-    { validators: belongTogether },
-  );
+  protected readonly forecastForm = new FormGroup({
+    noOfMembers: text(Validators.required, ...aNumber),
+    haveJuniors: new FormControl(false, { nonNullable: true }),
+    noOfJuniors: text(),
+    ownClubhouse: text(Validators.required),
+    sport: text(Validators.required),
+    otherSport: text(),
+  });
   protected readonly downloadForm = new FormGroup({
     clubName: text(Validators.required),
     fullName: text(Validators.required),
@@ -86,10 +68,14 @@ export class FundraisingForecastPage {
 
   constructor() {
     const { forecastForm } = this;
-    forecastForm.controls.haveJuniors.valueChanges.pipe(takeUntilDestroyed()).subscribe((haveJuniors) => {
-      const { noOfJuniors } = forecastForm.controls;
-      noOfJuniors.setValidators(haveJuniors ? aNumber : []);
+    const { haveJuniors, noOfJuniors, otherSport, sport } = forecastForm.controls;
+    haveJuniors.valueChanges.pipe(takeUntilDestroyed()).subscribe((isOn) => {
+      noOfJuniors.setValidators(isOn ? [Validators.required, ...aNumber] : []);
       noOfJuniors.updateValueAndValidity();
+    });
+    sport.valueChanges.pipe(takeUntilDestroyed()).subscribe((chosen) => {
+      otherSport.setValidators(chosen === 'Other' ? Validators.required : null);
+      otherSport.updateValueAndValidity();
     });
     forecastForm.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => {
       if (forecastForm.valid) return;

@@ -1,9 +1,12 @@
 import { Component, inject, Injector, input, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { Person } from '@app/shared/data/person';
 import { TeamDataService } from '@app/shared/data/team-data.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { TeamRegistrationData } from '@common/wire/registration';
 import type { ViewWillEnter } from '@ionic/angular';
@@ -13,6 +16,7 @@ import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
+import { profileImageSlides } from '../registration.screens';
 
 /** So many faces say enough. */
 const FACES = 8;
@@ -20,7 +24,7 @@ const FACES = 8;
 /** The team, or the club, to which a link or a code leads. */
 @Component({
   selector: 'app-join-team',
-  imports: [ionic, ClubHeadComponent, TranslatePipe],
+  imports: [ionic, ClubHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './join-team.page.html',
   styleUrl: './join-team.page.css',
 })
@@ -29,6 +33,7 @@ export class JoinTeamPage implements ViewWillEnter {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly injector = inject(Injector);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly teams = inject(TeamDataService);
 
@@ -41,10 +46,14 @@ export class JoinTeamPage implements ViewWillEnter {
 
   protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
   protected readonly faces = signal<string[]>([]);
+  /** The signed-in person, as the team will see them. */
+  protected readonly profileImage = signal<Person | undefined>(undefined);
   protected readonly loading = new Task(() => this.load());
   protected readonly joining = new Task(() => this.checkPrivacyAndContinue());
 
   ionViewWillEnter(): void {
+    const user = this.account.getCurrentUser();
+    this.profileImage.set(user.userAccountId ? user : undefined);
     void this.loading.run();
   }
 
@@ -69,6 +78,15 @@ export class JoinTeamPage implements ViewWillEnter {
       portraitSource ? mediaAddress(portraitSource) : [],
     );
     this.faces.set(shown.slice(0, FACES));
+  }
+
+  protected async uploadImage(person: Person): Promise<void> {
+    const answer = await this.modals.open(
+      profileImageSlides,
+      { contactArray: [person], showSkip: false },
+      { cssClass: 'modal-fullscreen' },
+    );
+    if (answer) this.profileImage.set(answer[0]);
   }
 
   protected async goBack(): Promise<void> {

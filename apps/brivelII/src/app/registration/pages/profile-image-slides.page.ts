@@ -5,9 +5,9 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import '@app/shared/icons';
+import type { Person } from '@app/shared/data/person';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Adds portraits to the people of a family, one after the other. Each is saved as soon as it is cut. */
@@ -17,13 +17,13 @@ import { TranslatePipe } from '@ngx-translate/core';
   templateUrl: './profile-image-slides.page.html',
   styleUrl: './profile-image-slides.page.css',
 })
-export class ProfileImageSlidesComponent extends ModalScreen<Contact[]> {
+export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly cropper = inject(CropperService);
   private readonly language = inject(LanguageService);
 
-  readonly contactArray = input.required<Contact[]>();
+  readonly contactArray = input.required<Person[]>();
   /** People may go on without a photo. */
   readonly showSkip = input(false);
 
@@ -49,19 +49,19 @@ export class ProfileImageSlidesComponent extends ModalScreen<Contact[]> {
     await this.close(this.people());
   }
 
-  protected async getImage(fileInput: HTMLInputElement, person: Contact): Promise<void> {
+  protected async getImage(fileInput: HTMLInputElement, person: Person): Promise<void> {
     const { userAccountId } = person;
     const title = this.language.text('completeProfile.newPhoto');
     const cut = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
     if (!cut || cut === 'removeImage' || !cut.data) return;
     const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
-    const changed = { ...person, ...portrait, lastEdited: Date.now() };
     if (userAccountId === this.account.getCurrentUser().userAccountId) {
       this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
     }
     this.people.update((people) =>
-      people.map((known) => (known.userAccountId === userAccountId ? changed : known)),
+      people.map((known) => (known.userAccountId === userAccountId ? { ...known, ...portrait } : known)),
     );
-    await this.book.profilePictureUpdate(changed);
+    const contact = this.book.getContactSync(userAccountId);
+    if (contact) await this.book.profilePictureUpdate({ ...contact, ...portrait });
   }
 }
