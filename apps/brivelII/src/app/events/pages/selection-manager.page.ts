@@ -403,7 +403,7 @@ export class SelectionManagerPage {
     clearTimeout(this.timer);
     this.timer = setTimeout(async () => {
       if (await this.board.checkMemberships()) {
-        void this.toasts.presentToast('selectionManager.membershipsLoaded');
+        void this.toasts.presentBelow('selectionManager.membershipsLoaded');
       } else if (!isLast) this.scheduleMemberships(MEMBERSHIPS_AGAIN, true);
     }, after);
   }

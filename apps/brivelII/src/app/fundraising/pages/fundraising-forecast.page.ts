@@ -15,8 +15,7 @@ import { type ForecastAnswers, forecastOf, type ForecastTotals, wholePounds } fr
 import { ForecastService } from '../data/forecast.service';
 
 const MOST = 5000;
-const text = (...more: ValidatorFn[]) =>
-  new FormControl('', { nonNullable: true, validators: more });
+const text = (...more: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators: more });
 const aNumber = [Validators.pattern(/^\s*\d+\s*$/), Validators.min(1), Validators.max(MOST)];
 
 /** Tells visitors what their club could raise, and mails them the whole forecast. */
