@@ -26,6 +26,8 @@ test('shows pictures at once on a second visit, without a network too, until the
     return before > 1 && before === last;
   };
   await expect.poll(isComplete, { timeout: 30_000, intervals: [2000] }).toBe(true);
+  // What is shown already doesn't blink for its copy.
+  await expect(portrait).toHaveAttribute('src', own);
 
   await page.route('**/media/{portraits,crests}/**', (route) => route.abort());
   fetched.length = 0;

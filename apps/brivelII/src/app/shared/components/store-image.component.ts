@@ -117,9 +117,13 @@ export class StoreImageComponent {
   });
   private readonly attempt = linkedSignal({ source: this.liveSource, computation: () => 0 });
 
-  protected readonly address = computed(() => this.addresses()?.[this.attempt()]);
+  /** Stays as long as the picture does: it would blink if the device's copy took its place once that is there. */
+  protected readonly loaded = linkedSignal({
+    source: () => this.liveSource() || this.own().local,
+    computation: () => '',
+  });
+  protected readonly address = computed(() => this.loaded() || this.addresses()?.[this.attempt()]);
   protected readonly isStock = computed(() => isStockImage(this.liveSource()));
-  protected readonly loaded = linkedSignal({ source: this.liveSource, computation: () => '' });
 
   constructor() {
     addIcons({ shieldOutline });
@@ -137,6 +141,7 @@ export class StoreImageComponent {
     const live = this.liveSource();
     // A copy that can't be shown is fetched anew.
     if (live && !address.startsWith('http')) void this.fss.deleteURLsFile(live);
+    this.loaded.set('');
     this.attempt.update((attempt) => attempt + 1);
     if (!this.address()) this.failed.emit();
   }
