@@ -10,6 +10,8 @@ export interface FileEntry {
   isFolder: boolean;
 }
 
+const STILL_LOADS = 10_000;
+
 /** Where the bytes lie: paths begin with the folder, as "data/resources/portrait.png". */
 interface Disk {
   write(path: string, content: Blob): Promise<void>;
@@ -108,8 +110,10 @@ export class DeviceFilesService {
   private forget(path: string): void {
     const found = this.found.get(path);
     this.found.delete(path);
-    // Who shows the old file at the moment has loaded it.
-    void found?.loading.then((address) => address.startsWith('blob:') && URL.revokeObjectURL(address));
+    void found?.loading.then((address) => {
+      // A page that is about to go may still be loading it.
+      if (address.startsWith('blob:')) setTimeout(() => URL.revokeObjectURL(address), STILL_LOADS);
+    });
   }
 }
 
