@@ -5,8 +5,17 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test('cuts a film to a square and to a part of its time, on the device', async ({ page }) => {
   await page.goto('/app/vimbly/vimbly-over');
   await page.getByLabel('Choose a film').setInputFiles('apps/server/src/demo/films/cup.mp4');
+  const made = page.locator('app-resize-video video[controls]');
+  const ratio = () => made.evaluate((video: HTMLVideoElement) => video.videoWidth / video.videoHeight);
   await page.getByRole('button', { name: 'Apply Trim' }).click();
-  const film = page.locator('app-resize-video video');
-  const ratio = () => film.evaluate((video: HTMLVideoElement) => video.videoWidth / video.videoHeight);
+  await expect.poll(ratio).toBeCloseTo(1, 1);
+
+  const cut = await made.getAttribute('src');
+  const record = page.getByRole('button', { name: 'record' });
+  await record.click();
+  const film = page.locator('app-resize-video video[loop]');
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.5);
+  await record.click();
+  await expect(made).not.toHaveAttribute('src', cut ?? '');
   await expect.poll(ratio).toBeCloseTo(1, 1);
 });

@@ -1,12 +1,13 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { sampleVideos } from '@common/posts/samples';
+import { FilmRecorder } from './film-recorder';
 
 /** The picture of the camera on the back of the device, live. */
 @Injectable({ providedIn: 'root' })
 export class CameraPreviewService {
   private stream?: MediaStream;
-  private recording?: { recorder: MediaRecorder; file: Promise<File> };
+  private recording?: FilmRecorder;
 
   /** False when there is no camera, or the person doesn't allow it. */
   async start(video: HTMLVideoElement): Promise<boolean> {
@@ -40,28 +41,15 @@ export class CameraPreviewService {
 
   /** False when the device can't record. */
   startRecordVideo(): boolean {
-    if (!this.stream || typeof MediaRecorder === 'undefined') return false;
-    const type = ['video/mp4', 'video/webm'].find((kind) => MediaRecorder.isTypeSupported(kind));
-    const recorder = new MediaRecorder(this.stream, { mimeType: type });
-    const parts: Blob[] = [];
-    recorder.addEventListener('dataavailable', ({ data }) => parts.push(data));
-    const file = new Promise<File>((resolve) =>
-      recorder.addEventListener('stop', () => {
-        const [kind = 'video/mp4'] = recorder.mimeType.split(';');
-        resolve(new File(parts, `walk-on-${Date.now()}.${kind.split('/')[1]}`, { type: kind }));
-      }),
-    );
-    recorder.start();
-    this.recording = { recorder, file };
-    return true;
+    this.recording = this.stream && FilmRecorder.start(this.stream, `walk-on-${Date.now()}`);
+    return !!this.recording;
   }
 
   /** Answers with the film; with nothing when none was being made. */
   async stopRecordVideo(): Promise<File | undefined> {
     const { recording } = this;
     this.recording = undefined;
-    if (recording?.recorder.state === 'recording') recording.recorder.stop();
-    return recording?.file;
+    return recording?.stop();
   }
 
   /** Not every camera has a light. */

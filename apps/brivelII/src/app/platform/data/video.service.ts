@@ -36,6 +36,18 @@ export class VideoService {
     });
   }
 
+  /** Fills the canvas with pictures of the whole video, side by side. */
+  async drawStrip(file: Blob, canvas: HTMLCanvasElement, signal: AbortSignal): Promise<void> {
+    await this.open(file, undefined, async (video) => {
+      const width = Math.ceil((canvas.height * video.videoWidth) / video.videoHeight);
+      for (let x = 0; x < canvas.width; x += width) {
+        await seek(video, (Math.min(x + width / 2, canvas.width) / canvas.width) * video.duration);
+        if (signal.aborted) return;
+        canvas.getContext('2d')?.drawImage(video, x, 0, width, canvas.height);
+      }
+    });
+  }
+
   private async open<T>(
     file: Blob,
     element: HTMLVideoElement | undefined,

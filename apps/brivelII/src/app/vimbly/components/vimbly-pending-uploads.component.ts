@@ -18,7 +18,9 @@ import { UploadProgressPipe } from '../pages/upload-progress.pipe';
           [value]="((upload | uploadProgress | async) ?? 0) / 100"
           [attr.aria-label]="upload.originalFileName"
         />
-        @if (upload.preview) {
+        @if (upload.isVideo) {
+          <video playsinline [poster]="upload.preview" [attr.aria-label]="upload.originalFileName"></video>
+        } @else if (upload.preview) {
           <img [src]="upload.preview" [alt]="upload.originalFileName" />
         }
         @if (upload.status === 'init') {
@@ -35,7 +37,8 @@ import { UploadProgressPipe } from '../pages/upload-progress.pipe';
       grid-template-columns: repeat(6, 1fr);
       gap: var(--space-2);
     }
-    img {
+    img,
+    video {
       inline-size: 100%;
       max-block-size: 150px;
       object-fit: cover;

@@ -1,4 +1,16 @@
-import { Component, computed, inject, type OnDestroy, signal, viewChild } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  type OnDestroy,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { FilmRecorder } from '@app/platform/data/film-recorder';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { VideoService } from '@app/platform/data/video.service';
 import { CropSurfaceComponent } from '@app/shared/components/crop-surface.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -7,6 +19,11 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyPendingUploadsComponent } from '../components/vimbly-pending-uploads.component';
 import { cutFilm } from '../data/film-cutter';
+
+interface Trim {
+  lower: number;
+  upper: number;
+}
 
 /** Tries out how a film is cut to a square and to a part of its time, on the device. No other page leads here. */
 @Component({
@@ -18,116 +35,189 @@ import { cutFilm } from '../data/film-cutter';
     TranslatePipe,
     VimblyPendingUploadsComponent,
   ],
-  template: `
-    <ion-header>
-      <app-standard-header [title]="'filmCutter.title' | translate" [backButton]="true" />
-    </ion-header>
-    <ion-content>
-      <input
-        type="file"
-        accept="video/*"
-        [attr.aria-label]="'filmCutter.choose' | translate"
-        (change)="choose($event)"
-      />
-      @if (imageUrl(); as image) {
-        <app-crop-surface [image]="image" [width]="200" [height]="200" />
-        <ion-range
-          dualKnobs
-          step="0.1"
-          [max]="rangeMax()"
-          [value]="trim()"
-          [aria-label]="'filmCutter.part' | translate"
-          (ionInput)="trim.set($any($event.detail.value))"
-        />
-        <p class="soft">{{ trim().lower }} – {{ trim().upper }} s</p>
-        <ion-button expand="block" [disabled]="working()" (click)="applyTrim()">
-          {{ 'filmCutter.apply' | translate }}
-        </ion-button>
-      }
-      @if (working()) {
-        <ion-progress-bar [value]="progress()" [attr.aria-label]="'filmCutter.apply' | translate" />
-      }
-      @if (failed()) {
-        <p role="alert">{{ 'upload.unplayable' | translate }}</p>
-      }
-      @if (result(); as film) {
-        <video controls playsinline [src]="film"></video>
-        <ion-button expand="block" fill="outline" (click)="upload()">{{
-          'filmCutter.upload' | translate
-        }}</ion-button>
-      }
-      <app-vimbly-pending-uploads />
-    </ion-content>
-  `,
-  styles: `
-    app-crop-surface {
-      display: block;
-      block-size: 320px;
-    }
-    video {
-      inline-size: 100%;
-      max-block-size: 320px;
-    }
-  `,
+  templateUrl: './resize-video.page.html',
+  styleUrl: './resize-video.page.css',
 })
 export class ResizeVideoComponent implements OnDestroy {
   private readonly media = inject(ClubMediaService);
   private readonly videos = inject(VideoService);
   private readonly surface = viewChild(CropSurfaceComponent);
+  private readonly film = viewChild.required<ElementRef<HTMLVideoElement>>('film');
+  private readonly cropPreview = viewChild.required<ElementRef<HTMLCanvasElement>>('cropPreview');
+  private readonly trimCanvas = viewChild.required<ElementRef<HTMLCanvasElement>>('trimCanvas');
+  private readonly canvasPreview = viewChild.required<ElementRef<HTMLCanvasElement>>('canvasPreview');
 
+  protected readonly webDev = !inject(PlatformService).isNative;
   protected readonly imageUrl = signal('');
   protected readonly rangeMax = signal(1);
-  protected readonly trim = signal({ lower: 0, upper: 1 });
+  protected readonly trim = signal<Trim>({ lower: 0, upper: 1 });
+  protected readonly trimStart = computed(() => this.trim().lower);
+  protected readonly newDuration = computed(() => this.trim().upper - this.trim().lower);
+  /** Only the part that is kept is played. */
+  protected readonly testing = signal(false);
+  protected readonly recording = signal(false);
   protected readonly working = signal(false);
   protected readonly progress = signal(0);
   protected readonly failed = signal(false);
+  protected readonly result = signal('');
   private readonly made = signal<File | undefined>(undefined);
-  protected readonly result = computed(() => {
-    const film = this.made();
-    return film && URL.createObjectURL(film);
+  private readonly file = signal<File | undefined>(undefined);
+  private readonly size = signal({ width: 0, height: 0 });
+  private recorder?: FilmRecorder;
+
+  /** In pixels of the film. */
+  protected readonly crop = computed(() => {
+    const surface = this.surface();
+    if (!surface?.isReady()) return { left: 0, top: 0, width: 0, height: 0 };
+    const { left, top, width, height } = surface.region();
+    const film = this.size();
+    // Films have an even number of pixels.
+    const even = (value: number) => Math.max(0, Math.floor(value / 2 + 0.01) * 2);
+    return {
+      left: even(left * film.width),
+      top: even(top * film.height),
+      width: even(width * film.width),
+      height: even(height * film.height),
+    };
   });
-  private file?: File;
-  private size = { width: 0, height: 0 };
+
+  constructor() {
+    effect((cleanUp) => {
+      const film = this.made();
+      const address = film ? URL.createObjectURL(film) : '';
+      this.result.set(address);
+      cleanUp(() => URL.revokeObjectURL(address));
+    });
+    afterRenderEffect(() => {
+      this.crop();
+      this.draw();
+    });
+    afterRenderEffect((cleanUp) => {
+      const file = this.file();
+      const canvas = this.trimCanvas().nativeElement;
+      canvas.width = canvas.clientWidth * devicePixelRatio;
+      canvas.height = canvas.clientHeight * devicePixelRatio;
+      if (!file) return;
+      const stop = new AbortController();
+      cleanUp(() => stop.abort());
+      this.videos.drawStrip(file, canvas, stop.signal).catch(() => this.failed.set(true));
+    });
+  }
+
+  ionViewWillLeave(): void {
+    this.pauseVideo();
+  }
 
   ngOnDestroy(): void {
-    for (const address of [this.imageUrl(), this.result()]) if (address) URL.revokeObjectURL(address);
+    void this.recorder?.stop();
+    for (const address of [this.imageUrl(), this.film().nativeElement.src]) URL.revokeObjectURL(address);
   }
 
   protected async choose({ target }: Event): Promise<void> {
-    this.file = (target as HTMLInputElement).files?.[0];
-    if (!this.file) return;
-    this.failed.set(false);
+    const file = (target as HTMLInputElement).files?.[0];
+    if (!file) return;
+    const film = this.film().nativeElement;
+    for (const address of [this.imageUrl(), film.src]) URL.revokeObjectURL(address);
+    this.imageUrl.set('');
+    this.rangeMax.set(1);
+    this.trim.set({ lower: 0, upper: 1 });
+    this.file.set(undefined);
     this.made.set(undefined);
+    this.failed.set(false);
     try {
-      const { width, height, duration } = await this.videos.getInfo(this.file);
-      this.size = { width, height };
+      const { width, height, duration } = await this.videos.getInfo(file, film);
+      const picture = await this.videos.makeThumbnail(file, 720);
       const upper = Math.floor(duration * 10) / 10;
+      this.size.set({ width, height });
       this.rangeMax.set(upper);
       this.trim.set({ lower: 0, upper });
-      this.imageUrl.set(URL.createObjectURL(await this.videos.makeThumbnail(this.file, 720)));
+      this.file.set(file);
+      this.imageUrl.set(URL.createObjectURL(picture));
     } catch {
       this.failed.set(true);
     }
   }
 
+  protected playVideo(): void {
+    // It may be paused before it has begun.
+    this.film()
+      .nativeElement.play()
+      .catch(() => undefined);
+  }
+
+  protected pauseVideo(): void {
+    this.film().nativeElement.pause();
+  }
+
+  protected touchPlay(): void {
+    this.playVideo();
+  }
+
+  protected touchPause(): void {
+    // What is being recorded goes on.
+    if (!this.recording()) this.pauseVideo();
+  }
+
+  protected rangeChange(trim: Trim): void {
+    const { lower } = this.trim();
+    this.trim.set(trim);
+    this.film().nativeElement.currentTime = trim.lower === lower ? trim.upper : trim.lower;
+  }
+
+  protected toggleTesting(): void {
+    this.testing.update((testing) => !testing);
+    if (this.testing()) this.playVideo();
+  }
+
+  protected async toggleRecording(): Promise<void> {
+    const { recorder } = this;
+    this.recorder = undefined;
+    if (recorder) {
+      this.recording.set(false);
+      this.pauseVideo();
+      this.made.set(await recorder.stop());
+      return;
+    }
+    const stream = this.canvasPreview().nativeElement.captureStream();
+    this.recorder = FilmRecorder.start(stream, `film-${Date.now()}`);
+    this.recording.set(!!this.recorder);
+    if (this.recorder) this.playVideo();
+  }
+
+  /** Draws what is shown while the film plays. */
+  protected follow(): void {
+    const film = this.film().nativeElement;
+    if (film.paused) return;
+    const { lower, upper } = this.trim();
+    const isOutside = film.currentTime < lower || film.currentTime >= upper;
+    if (this.testing() && isOutside && !film.seeking) film.currentTime = lower;
+    this.draw();
+    requestAnimationFrame(() => this.follow());
+  }
+
+  protected draw(): void {
+    const film = this.film().nativeElement;
+    const { left, top, width, height } = this.crop();
+    const preview = this.canvasPreview().nativeElement;
+    // Also takes away what was there of the film before.
+    if (!width) this.cropPreview().nativeElement.width = 400;
+    if (!width || film.readyState < film.HAVE_CURRENT_DATA) return;
+    if (preview.width !== width) preview.width = width;
+    if (preview.height !== height) preview.height = height;
+    for (const canvas of [this.cropPreview().nativeElement, preview]) {
+      const context = canvas.getContext('2d');
+      context?.drawImage(film, left, top, width, height, 0, 0, canvas.width, canvas.height);
+    }
+  }
+
   protected async applyTrim(): Promise<void> {
-    const region = this.surface()?.region();
-    if (!this.file || !region) return;
-    const { width, height } = this.size;
-    // Films have an even number of pixels.
-    const even = (value: number) => Math.max(0, Math.round(value / 2) * 2);
-    const cut = {
-      start: this.trim().lower,
-      end: this.trim().upper,
-      left: even(region.left * width),
-      top: even(region.top * height),
-      width: even(region.width * width),
-      height: even(region.height * height),
-    };
+    const file = this.file();
+    if (!file) return;
+    const { lower: start, upper: end } = this.trim();
     this.working.set(true);
     this.failed.set(false);
     try {
-      this.made.set(await cutFilm(this.file, cut, (share) => this.progress.set(share)));
+      this.made.set(await cutFilm(file, { start, end, ...this.crop() }, (share) => this.progress.set(share)));
     } catch (error) {
       console.warn('The film was not cut', error);
       this.failed.set(true);

@@ -1,0 +1,29 @@
+/** A film that is being made of a camera or a drawing. */
+export class FilmRecorder {
+  private readonly recorder: MediaRecorder;
+  private readonly file: Promise<File>;
+
+  /** Undefined when the device can't record. */
+  static start(stream: MediaStream, name: string): FilmRecorder | undefined {
+    return typeof MediaRecorder === 'undefined' ? undefined : new FilmRecorder(stream, name);
+  }
+
+  private constructor(stream: MediaStream, name: string) {
+    const mimeType = ['video/mp4', 'video/webm'].find((kind) => MediaRecorder.isTypeSupported(kind));
+    const recorder = (this.recorder = new MediaRecorder(stream, { mimeType }));
+    const parts: Blob[] = [];
+    recorder.addEventListener('dataavailable', ({ data }) => parts.push(data));
+    this.file = new Promise<File>((resolve) =>
+      recorder.addEventListener('stop', () => {
+        const [type = 'video/mp4'] = recorder.mimeType.split(';');
+        resolve(new File(parts, `${name}.${type.split('/')[1]}`, { type }));
+      }),
+    );
+    recorder.start();
+  }
+
+  async stop(): Promise<File> {
+    if (this.recorder.state === 'recording') this.recorder.stop();
+    return this.file;
+  }
+}
