@@ -101,8 +101,9 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
 
   // The scarf is paid in cash at once.
   await page.getByText('1 × Club scarf').click();
-  await page.getByText('Cash payment taken').click();
+  await page.getByText('Cash or BACS payment taken').click();
   await button(page, 'Confirm').last().click();
+  await button(page.locator('ion-action-sheet'), 'Paid in cash').click();
   await answer('Confirm');
   await expect.poll(() => server.received('markCashPayment')).toHaveLength(1);
 
