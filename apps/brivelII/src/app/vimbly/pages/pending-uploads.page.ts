@@ -48,8 +48,11 @@ export class PendingUploadsComponent extends ModalScreen<void> {
     document.documentElement.classList.remove('pendingOpen');
   }
 
-  protected canRetry({ status, uploadUri, originalFileLocation }: ClubMediaUpload): boolean {
-    return (status === 'init' || status === 'FAILED') && !!uploadUri && !!originalFileLocation;
+  protected canRetry(upload: ClubMediaUpload): boolean {
+    const { status, uploadUri, filePath, file, originalFileLocation } = upload;
+    // A full device keeps no copy; the file itself is there until the app is closed.
+    const isThere = !!filePath || !!file;
+    return (status === 'init' || status === 'FAILED') && !!uploadUri && isThere && !!originalFileLocation;
   }
 
   protected async retry(upload: ClubMediaUpload): Promise<void> {
