@@ -1,12 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import type { PreloadingStrategy, Route } from '@angular/router';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { catchError, delay, EMPTY, from, type Observable, switchMap } from 'rxjs';
+import { catchError, EMPTY, from, type Observable, switchMap } from 'rxjs';
 
-/** What the first page asks for goes before. */
-const SETTLED = 1000;
-
-/** Fetches the pages marked `ahead` before anybody asks, so that they also open where there is no connection. */
+/**
+ * Fetches the pages marked `ahead` as soon as the first one is there, before anybody asks: so they open at once, also
+ * where there is no connection.
+ */
 @Injectable({ providedIn: 'root' })
 export class PagesAhead implements PreloadingStrategy {
   private readonly firstView = inject(FirstViewService);
@@ -14,7 +14,6 @@ export class PagesAhead implements PreloadingStrategy {
   preload({ data }: Route, load: () => Observable<unknown>): Observable<unknown> {
     if (!data?.['ahead']) return EMPTY;
     return from(this.firstView.shown).pipe(
-      delay(SETTLED),
       switchMap(load),
       catchError(() => EMPTY),
     );
