@@ -1,19 +1,16 @@
-import { inject, Injectable } from '@angular/core';
+import { Injectable } from '@angular/core';
 import type { PreloadingStrategy, Route } from '@angular/router';
-import { FirstViewService } from '@app/shared/data/first-view.service';
-import { catchError, EMPTY, from, type Observable, switchMap } from 'rxjs';
+import { catchError, EMPTY, type Observable, switchMap, timer } from 'rxjs';
 
-/**
- * Fetches the pages marked `ahead` as soon as the first one is there, before anybody asks: so they open at once, also
- * where there is no connection.
- */
+/** The first page and its data go before. Later, a large club's members would hold up the line. */
+const SETTLED = 1000;
+
+/** Fetches the pages marked `ahead` before anybody asks, so that they also open where there is no connection. */
 @Injectable({ providedIn: 'root' })
 export class PagesAhead implements PreloadingStrategy {
-  private readonly firstView = inject(FirstViewService);
-
   preload({ data }: Route, load: () => Observable<unknown>): Observable<unknown> {
     if (!data?.['ahead']) return EMPTY;
-    return from(this.firstView.shown).pipe(
+    return timer(SETTLED).pipe(
       switchMap(load),
       catchError(() => EMPTY),
     );
