@@ -86,6 +86,9 @@ export interface NextStep {
   row?: ImportRow;
 }
 
+/** A club's side with its club. */
+const fullNameOf = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`.trim();
+
 const noTable: ImportTable = { fixsData: [], columns: [] };
 
 /** Brings a season's matches in from a league or a spreadsheet. */
@@ -229,7 +232,7 @@ export class ImportFixturesPage {
     if (ownTeam >= 0) return of('ownTeam', ownTeam);
     for (const row of this.own()) {
       const at = row.event ? -1 : row.cells.findIndex(({ valid }) => !valid);
-      if (at >= 0) return { ...of('cell', at), row, name: row.cells[at]?.value.trim() ?? '' };
+      if (at >= 0) return { ...of('cell', at), row, name: fullNameOf(row.cells[at]) };
     }
     const isMissing = this.ready().some((row) => !teamOf(row, columns, this.team()));
     return isMissing ? of('team', -1) : undefined;
