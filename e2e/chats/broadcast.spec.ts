@@ -28,6 +28,25 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('Kit is here!');
 });
 
+test('a notification leads each reader to their own profile', async ({ page, pageOf, server }) => {
+  await page.goto('/app/manage/notifications');
+  const composer = page.locator('app-push-notifications');
+  await composer.locator('ion-segment-button', { hasText: 'Notification' }).click(late);
+  await chooseTeam(page);
+  await composer.locator('ion-select').click();
+  await page.getByText('Recipients Profile Page').last().click();
+  await composer.getByRole('textbox', { name: 'Message' }).fill('Is your address right?');
+  await composer.getByRole('button', { name: 'Send', exact: true }).click();
+  await page.getByRole('button', { name: 'Send now' }).click(late);
+  await expect(page.getByText('The notification is on its way')).toBeVisible(late);
+  expect(server.received('sendNotification')[0]?.fields['targetUrl']).toBe('contact:myProfile');
+
+  const reader = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
+  await reader.goto('/app/notifications');
+  await reader.locator('app-notification-item', { hasText: 'Is your address right?' }).click(late);
+  await expect(reader.locator('app-contact-detail')).toContainText('Maëlle', late);
+});
+
 test('an administrator shares a folder of the club with a team', async ({ page, server }) => {
   await page.goto('/app/club/documents');
   await page.getByRole('button', { name: 'More about' }).first().click(late);

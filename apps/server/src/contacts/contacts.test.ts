@@ -292,6 +292,27 @@ it('lets who was asked onto a team by its manager join it, alone or with their f
   await expect(join(noor, asked)).resolves.toMatchObject({ addressLabel: { contactLabelId: team } });
 });
 
+it('lets a parent put their child on a team to which its manager invites by notification', async () => {
+  const { ask, id, world } = setUp();
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')?.teamId ?? 0;
+  const sami = id('Sami Haddad');
+  const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player') ?? {};
+  const place = { targetUserId: sami, contactLabelId: team, clubRoleId, sendNotifications: true };
+  const join = () => ask('Noor Haddad', 'labelUser', place);
+  const invite = (name: string) =>
+    ask(name, 'sendNotification', {
+      ...{ userAccountIds: [sami], message: 'Join us', targetUrl: `join:team:${team}` },
+      showNotification: true,
+    });
+  await invite(coach);
+  await expect(join()).rejects.toThrow('managers');
+  await invite(administrator);
+  await expect(join()).resolves.toMatchObject({ addressLabel: { contactLabelId: team } });
+  const { unviewedNotifications = [] } = await ask('Noor Haddad', 'unviewedNotifications', {});
+  const invitations = unviewedNotifications.filter(({ directMessage }) => directMessage);
+  expect(invitations.map(({ dependants }) => dependants)).toEqual([[sami], [sami]]);
+});
+
 it('leaves every club somebody who can set it up', async () => {
   const { ask, id, world } = setUp();
   const limit = async (name: string) => {

@@ -3,6 +3,7 @@ import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } fro
 import { chatsOf } from '../chats/state';
 import { inviteToPlanned } from '../events/state';
 import { type Handlers, insist, type Session } from '../handlers';
+import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
 import { Contacts } from './records';
 import { directoryOf } from './state';
@@ -64,13 +65,20 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   },
 };
 
-/** Whether a message that the person got invites its readers onto the team, from somebody who manages it. */
+/** Whether a message or notification that the person got invites onto the team, from somebody who manages it. */
 function asksToJoin(
   { world, club, userId }: Session,
   messageId: number | undefined,
   teamId: number,
 ): boolean {
-  if (!messageId) return false;
+  if (!messageId) {
+    return notificationsOf(world)
+      .of(userId)
+      .some(({ directMessage, interactionUsers: [sender] }) => {
+        const id = sender && 'userAccount' in sender ? sender.userAccount.userAccountId : undefined;
+        return directMessage?.targetUrl === `join:team:${teamId}` && !!id && world.manages(club, id, teamId);
+      });
+  }
   const chats = chatsOf(world);
   const message = chats
     .of(userId)

@@ -61,6 +61,12 @@ export class BroadcastService {
     return only([...new Set(ids)].filter((id) => id !== own));
   }
 
+  /** The same people, those in the chats one by one. */
+  eachOf({ userAccountIds, chats }: Reached): Reached {
+    const inChats = chats.filter(isChat).flatMap(({ sendTo }) => sendTo);
+    return this.those([...userAccountIds, ...inChats.map(({ userAccountId }) => userAccountId)]);
+  }
+
   /** For a test of how it looks. */
   oneself(): Reached {
     return only([this.user.getCurrentUser().userAccountId]);

@@ -104,3 +104,14 @@ it('goes to the members whom a table names, but not to the sender', async () => 
   const { userAccountIds, total } = broadcasts.those([5, userAccountId, 6, 5]);
   expect([userAccountIds, total]).toEqual([[5, 6], 2]);
 });
+
+it('notifies the members of a chosen chat one by one', async () => {
+  const { broadcasts, chats, world, userAccountId } = await open('Maëlle Kowalczyk');
+  const chat = [...chatsOf(world).all.values()].find(({ record }) => record.title === 'Women’s 2nds');
+  const { chat: known } = await chats.getConversation(chat?.record.conversationId ?? 0);
+  const reached = known && (await broadcasts.reach([chatRecipient(known, userAccountId)]));
+  if (!reached) throw new Error('There is no such chat');
+  const { userAccountIds } = broadcasts.eachOf(reached);
+  expect(userAccountIds.length).toBe(reached.total);
+  expect(userAccountIds.length).toBeGreaterThan(1);
+});

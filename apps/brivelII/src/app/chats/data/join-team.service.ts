@@ -14,7 +14,7 @@ import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { filter, firstValueFrom } from 'rxjs';
 
-/** Answers a message that asks its reader onto a team: for oneself or one's children, and for nobody else. */
+/** Answers a message or notification that asks its reader onto a team: for oneself or one's children, and for nobody else. */
 @Injectable({ providedIn: 'root' })
 export class JoinTeamService {
   private readonly account = inject(UserAccountService);
@@ -25,11 +25,21 @@ export class JoinTeamService {
   private readonly roles = inject(ClubRolesService);
   private readonly toasts = inject(ToastService);
 
-  async joinTeamAlert(
-    message: ConversationMessage,
+  joinTeamAlert(
+    { conversationMessageId }: ConversationMessage,
     link: string,
     conversation: Conversation | undefined,
   ): Promise<void> {
+    return this.ask(link, () => this.people(conversation), conversationMessageId);
+  }
+
+  /** From a notification, which names the children whom it concerns. */
+  joinFromNotification(link: string, dependants: readonly number[] = []): Promise<void> {
+    const ids = new Set([...dependants, this.account.getCurrentUser().userAccountId]);
+    return this.ask(link, () => [...ids].flatMap((id) => this.book.getContactSync(id) ?? []));
+  }
+
+  private async ask(link: string, peopleAsked: () => Contact[], messageId?: number): Promise<void> {
     const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
     const labels = await firstKnown(this.labels.labels);
     // On a new device the chats may be there before the members.
@@ -37,7 +47,7 @@ export class JoinTeamService {
     const label = labels.find(
       (known) => known.contactLabelId === contactLabelId && isLive(known) && isCurrent(known),
     );
-    const people = this.people(conversation);
+    const people = peopleAsked();
     const [only, ...others] = people;
     if (!label || !only) return;
     const isForChild = only.userAccountId !== this.account.getCurrentUser().userAccountId;
@@ -68,7 +78,7 @@ export class JoinTeamService {
     const { role, data } = await alert.onDidDismiss<{ values?: number }>();
     if (role !== 'yes') return;
     const chosen = others.length ? people.find(({ userAccountId }) => userAccountId === data?.values) : only;
-    if (chosen) await this.join(chosen, label, message);
+    if (chosen) await this.join(chosen, label, messageId);
     else await this.toasts.presentToast('chatView.join.pleaseChoose');
   }
 
@@ -87,8 +97,8 @@ export class JoinTeamService {
     return asked.flatMap(({ userAccountId }) => this.book.getContactSync(userAccountId) ?? []);
   }
 
-  private async join(member: Contact, label: ContactLabel, message: ConversationMessage): Promise<void> {
+  private async join(member: Contact, label: ContactLabel, messageId?: number): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
-    await this.roles.assignRole(member, label, club, false, message.conversationMessageId);
+    await this.roles.assignRole(member, label, club, false, messageId);
   }
 }

@@ -18,6 +18,13 @@ export const linkTargets: readonly LinkTarget[] = [
   { ourUrl: 'email:settings', value: 'emailSettings', appPath: '/app/settings' },
 ];
 
+/** The same as a notification carries it: a page, or the code of what it opens there. */
+export function notificationLink({ ourUrl, value, appPath }: LinkTarget, team?: number): string | undefined {
+  if (value === 'webAddress') return undefined;
+  if (value === 'joinTeam') return team ? `${ourUrl}:${team}` : undefined;
+  return appPath?.replace('/app/', '') ?? ourUrl;
+}
+
 /** A link within the app, as messages carry it. */
 export function internalLink(target: string, text: string): string {
   return `<a class="internalLink" data-link="${escapeMarkup(target)}">${escapeMarkup(text)}</a>`;

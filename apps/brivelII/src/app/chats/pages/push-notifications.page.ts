@@ -61,7 +61,7 @@ import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { BroadcastService, type Reached } from '../data/broadcast.service';
 import { ChatService } from '../data/chat.service';
 import { attachmentOf } from '../data/club-document';
-import { internalLink, type LinkTarget, linkTargets } from '../data/link-targets';
+import { internalLink, type LinkTarget, linkTargets, notificationLink } from '../data/link-targets';
 import { plainText, replaceItalicsIfNotUrlOrEmail, typedText } from '../data/message-text';
 import { isPerson, personRecipient, type Recipient } from '../data/recipients';
 import { cardOf, sharedFiles, type SharingItem, sharingText } from '../data/sharing-item';
@@ -165,10 +165,11 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   private readonly ticked = toSignal(this.products.getSelectedUsers(), { initialValue: [] });
   /** The table says who gets it. */
   protected readonly followsTicks = computed(() => !!this.adminSource() && !this.recipientUserAccounts());
-  /** Who is shown here gets it, and nobody else. */
+  private readonly ownId = computed(() => this.currentUser().userAccountId);
+  /** Who is shown here gets it, and nobody else. They stay chosen when there are news of the sender. */
   protected readonly recipients = linkedSignal<Recipient[]>(() => {
     const contacts = this.recipientUserAccounts() ?? (this.followsTicks() ? this.ticked() : []);
-    const { userAccountId: own } = this.currentUser();
+    const own = this.ownId();
     // Nobody writes to themself, but who is ticked may be deleted.
     const others = contacts.filter(({ userAccountId }) => userAccountId !== own || this.isMassDelete());
     return others.map((contact) => personRecipient(contact));
@@ -193,16 +194,13 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   /** Only what leads somewhere. */
   protected readonly items = computed(() =>
     linkTargets.filter(
-      (item) =>
-        ['webAddress', 'joinTeam'].includes(item.value) ||
-        (this.pages.leads(item) && (this.isBroadcast() || item.appPath)),
+      (item) => ['webAddress', 'joinTeam'].includes(item.value) || this.pages.leads(item),
     ),
   );
   private readonly firstLink = computed(() => {
     const isAboutMoney = ['paymentsCenter', 'chasePayments'].includes(this.adminSource() ?? '');
     return isAboutMoney || this.forFines() ? 'payments' : 'webAddress';
   });
-  /** Not every link goes with a notification. */
   protected readonly selectedLink = linkedSignal<LinkTarget[], LinkTarget>({
     source: this.items,
     computation: (items, before) => {
@@ -449,10 +447,11 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
 
   protected readonly send = new Task(async () => {
     if (!this.isReady()) return;
-    const reached = await this.reach();
-    if (!reached) return;
-    const { userAccountIds, chats } = reached;
-    const count = userAccountIds.length + (this.isBroadcast() ? chats.length : 0);
+    const found = await this.reach();
+    if (!found) return;
+    // A notification goes to people only.
+    const reached = this.isBroadcast() ? found : this.broadcasts.eachOf(found);
+    const count = reached.userAccountIds.length + reached.chats.length;
     const isTest = !count;
     if (!(await (isTest ? this.offerTest() : this.confirmFor(count)))) return;
     const receivers = isTest ? this.broadcasts.oneself() : reached;
@@ -528,14 +527,14 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   }
 
   private async notify(userAccountIds: number[], isTest: boolean): Promise<void> {
-    const { appPath } = this.selectedLink();
     const { eventFixtureId } = this.event() ?? {};
+    const link = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
     const address = webAddressOf(this.webAddress());
     const isAddress = this.selectedLink().value === 'webAddress' && address;
     const text = this.messageText().trim() + (isAddress ? `\n${address}` : '');
     this.step.set('sending');
     await this.broadcasts.sendNotification(userAccountIds, text, {
-      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : appPath?.replace('/app/', ''),
+      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : link,
       showNotification: this.showNotification(),
     });
     void this.toasts.presentToast('sendNotifications.notified');

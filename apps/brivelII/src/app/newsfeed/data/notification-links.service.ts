@@ -1,6 +1,8 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
+import { JoinTeamService } from '@app/chats/data/join-team.service';
+import { linkTargets } from '@app/chats/data/link-targets';
 import { allocateUser } from '@app/member/member.screens';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -30,6 +32,7 @@ export class NotificationLinksService {
   private readonly clubs = inject(ClubService);
   private readonly feed = inject(NewsfeedService);
   private readonly injector = inject(Injector);
+  private readonly joining = inject(JoinTeamService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -68,6 +71,11 @@ export class NotificationLinksService {
     }
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
     if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
+    const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
+    if (link && this.pages.leads(link)) return this.pages.open(link);
+    if (directMessage?.targetUrl?.startsWith('join:team:')) {
+      return this.joining.joinFromNotification(directMessage.targetUrl, not.dependants);
+    }
     const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
     // This list is where the person is already.
     if (target) return target === 'notifications' ? undefined : this.go(target);

@@ -25,7 +25,8 @@ export function payloadOf(data: PushNotificationData): PushPayload {
 /** The page of the app that a push names: "notifications" for their list, nothing for what is no page. */
 export function pushTarget(ch = ''): string | undefined {
   if (!ch) return undefined;
-  if (ch.includes('noti')) return 'notifications';
+  // What is no page opens from their list.
+  if (ch.includes('noti') || /^(contact|email|join|login|settings):/.test(ch)) return 'notifications';
   const last = ch.split(/[/:]/).at(-1);
   if (ch.startsWith('#chats/open/')) return inAppPath(`/app/chats/open/${last}`);
   if (ch.includes('calendar/events/')) return inAppPath(openEvent ? `${openEvent}/${last}` : '/app/events');
