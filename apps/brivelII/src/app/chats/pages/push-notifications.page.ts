@@ -193,9 +193,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   protected readonly messageText = linkedSignal(() => this.suggestedText());
   /** Only what leads somewhere. */
   protected readonly items = computed(() =>
-    linkTargets.filter(
-      (item) => ['webAddress', 'joinTeam'].includes(item.value) || this.pages.leads(item),
-    ),
+    linkTargets.filter((item) => ['webAddress', 'joinTeam'].includes(item.value) || this.pages.leads(item)),
   );
   private readonly firstLink = computed(() => {
     const isAboutMoney = ['paymentsCenter', 'chasePayments'].includes(this.adminSource() ?? '');
