@@ -61,6 +61,6 @@ test('a webmaster declines, and tells the member why', async ({ page, server }) 
   await deny.getByRole('button', { name: 'Send' }).click();
   await expect(deny).toHaveCount(0);
   await expect(item).toHaveCount(0);
-  await page.getByText('Declined requests').click();
+  await page.getByText('Denied requests').click();
   await expect(page.getByText('Cake sale')).toBeVisible();
 });
