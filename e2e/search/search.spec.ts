@@ -16,7 +16,8 @@ test('finds a member with a letter wrong, and offers them again', async ({ page,
   await page.goto('/app/dashboard');
   await search(page, 'oluwasuen');
   const found = page.locator('app-search-results');
-  const seun = found.getByText('Oluwaseun Adébáyò-Fairweather');
+  // Chats name him, too, below the members.
+  const seun = found.getByText('Oluwaseun Adébáyò-Fairweather').first();
   await expect(seun).toBeVisible(synced);
   await seun.click();
   await expect(found).toBeHidden();
