@@ -11,6 +11,8 @@ import { DeferredService } from '../../accounts/data/deferred.service';
 
 /** Nobody waits longer for their payments because the monthly one can't be found out about. */
 const PATIENCE = 5000;
+/** Who was asked for stands in the address book by then. */
+const ARRIVES = 1000;
 
 /** About which invoices nobody has to do anything now. Who asks about many checks the club first. */
 @Injectable({ providedIn: 'root' })
@@ -66,6 +68,8 @@ export class SettlementService {
     const missing = [...new Set(members)].filter(isMissing);
     if (!missing.length) return;
     await this.book.getMissingContactList(missing);
-    await firstValueFrom(this.book.viewAddressBook.pipe(filter(() => !missing.some(isMissing))));
+    const found = this.book.viewAddressBook.pipe(filter(() => !missing.some(isMissing)));
+    // Some have left, or aren't for this person to see: the others hold without them.
+    await firstValueFrom(race(found, timer(ARRIVES)));
   }
 }
