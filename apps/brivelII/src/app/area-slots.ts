@@ -162,6 +162,8 @@ export interface AreaSlots {
   greetsAdministrator?: Job<boolean>;
   /** In a line of their own above the pages, while they have something to say. */
   banners?: Panel[];
+  /** Another of them, which says why nothing new comes: it has to be here before the connection is lost. */
+  offLine?: Panel;
   /** Over every page: progress in a corner, hidden frames. */
   panels?: Panel[];
   /** In the side menu. */
