@@ -52,7 +52,7 @@ export class ChatAttachmentsService {
     // Under the message's own number they don't mix with what the person is attaching in the chat.
     const ids = { currentChatId: given ? message.sentLocal : chat.conversationId };
     if (given) this.picker.fileSelected(ids, given);
-    const files = this.picker.take(ids, message.sentLocal);
+    const files = this.picker.take(ids, message.sentLocal, this.chats.clubOf(chat).club);
     if (!text && !files.length && !preUploadedAttachments.length) return;
     if (!files.length) {
       const sent = this.chats.sendMessageMkII(message, chat, false, false, undefined, bot);
@@ -103,7 +103,7 @@ export class ChatAttachmentsService {
     const { sentLocal } = message;
     const ids = { currentChatId: sentLocal };
     this.picker.fileSelected(ids, picked);
-    const files = this.picker.take(ids, sentLocal);
+    const files = this.picker.take(ids, sentLocal, this.chats.clubOf(chat).club);
     const waiting = { ...message, sendFailed: undefined, pendingAttachments: files.map(forMessage) };
     await this.chats.preSendMessage(waiting, chat);
     void this.keep(sentLocal, files);

@@ -292,7 +292,7 @@ export abstract class Conversations {
   }
 
   /** A conversation belongs to its club, whichever the app shows: answers come even when that changes. */
-  protected clubOf({ addressBookId }: Pick<Conversation, 'addressBookId'>): { club: string } {
+  clubOf({ addressBookId }: Pick<Conversation, 'addressBookId'>): { club: string } {
     const club = this.clubs.getClubs().find((other) => other.addressBookId === addressBookId);
     return { club: club?.club ?? SUPPORT_CLUB };
   }

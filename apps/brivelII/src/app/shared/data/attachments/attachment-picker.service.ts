@@ -99,10 +99,13 @@ export class AttachmentPickerService {
     for (const file of this.pendingFiles.value) if (isFor(file, ids)) this.removeFile(file.id);
   }
 
-  /** Puts what waits for a target into one upload. What an earlier one couldn't send stays with that one. */
-  take(ids: TargetIds, sendIdent: number): PendingFile[] {
+  /**
+   * Puts what waits for a target into one upload. What an earlier one couldn't send stays with that one. The files go to
+   * the club in which they were picked, or to the given one.
+   */
+  take(ids: TargetIds, sendIdent: number, club?: string): PendingFile[] {
     for (const file of this.pendingFiles.value) {
-      if (isFor(file, ids) && !file.sendIdent) this.change(file.id, { sendIdent });
+      if (isFor(file, ids) && !file.sendIdent) this.change(file.id, { sendIdent, club: club ?? file.club });
     }
     return this.taken(sendIdent);
   }
