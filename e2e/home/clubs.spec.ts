@@ -1,3 +1,4 @@
+import { eventsOf } from '../../apps/server/src/events/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
 
@@ -51,4 +52,13 @@ test.describe('after a refresh', () => {
     await clubs.getByRole('button', { name: 'Saltmarsh Athletic' }).click();
     await expect(page.getByText('How we use what you tell us')).toBeVisible();
   });
+});
+
+test('a link to an event opens it in its club, whichever was open', async ({ page, server }) => {
+  const walking = server.world.teamsOf('tern').find(({ name }) => name === 'Walking Netball')!;
+  const events = [...eventsOf(server.world)('tern').values()];
+  const { eventFixtureId } = events.find(({ contactLabelIds: [id] }) => id === walking.teamId)!;
+  await page.goto(`/app/events/open/${eventFixtureId}`);
+  await expect(page.getByText('Walking Netball').last()).toBeVisible();
+  await expect(page).toHaveURL(new RegExp(`/events/open(-md)?/${eventFixtureId}$`));
 });

@@ -207,7 +207,9 @@ export abstract class Messages extends MessageContent {
   private async fetchForPage(conversationId: number): Promise<Conversation | undefined> {
     const conversation = await this.getConversationWs(conversationId);
     if (conversation) return conversation;
-    if (this.router.url.includes('/app/chats/open')) await this.router.navigateByUrl('/app/chats');
+    if (!this.router.url.includes('/app/chats/open')) return undefined;
+    await this.router.navigateByUrl('/app/chats');
+    void this.toasts.presentToast('chatView.notHere');
     return undefined;
   }
 

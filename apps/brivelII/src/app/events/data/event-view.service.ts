@@ -9,6 +9,7 @@ import { isLabelManager, labelsById } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';
 import { CompetitionsService } from './competitions.service';
+import { EventElsewhereService } from './event-elsewhere.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventRightsService } from './event-rights.service';
@@ -23,6 +24,7 @@ export class EventViewService {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly competitions = inject(CompetitionsService);
+  private readonly elsewhere = inject(EventElsewhereService);
   private readonly addressBookReady = toSignal(inject(AddressBookService).addressBookReady);
 
   readonly eventFixtureId = signal(0);
@@ -39,8 +41,14 @@ export class EventViewService {
     if (loaded && loaded.eventFixtureId === id) return loaded;
     return given?.eventFixtureId === id ? given : undefined;
   });
+  /** The address of a page that may have been opened by a link; a page within others has none. */
+  readonly address = signal('');
+  private readonly soughtElsewhere = signal(0);
+  private readonly isNotHere = computed(() => this.loaded() === false && !this.event());
   /** There is none for the person, or nobody could say. */
-  readonly missing = computed(() => this.loaded() === false && !this.event());
+  readonly missing = computed(
+    () => this.isNotHere() && (!this.address() || this.soughtElsewhere() === this.eventFixtureId()),
+  );
 
   readonly currentUser = this.rights.currentUser;
   readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -122,6 +130,10 @@ export class EventViewService {
   });
 
   constructor() {
+    effect(() => {
+      const [id, address] = [this.eventFixtureId(), this.address()];
+      if (address && this.isNotHere()) untracked(() => void this.lookElsewhere(id, address));
+    });
     // The answer belongs to the event, so that has to be there.
     const found = computed(() => {
       const event = this.loaded();
@@ -131,5 +143,9 @@ export class EventViewService {
       const id = found();
       if (id) untracked(() => void this.events.getInviteData(id, false, true));
     });
+  }
+
+  private async lookElsewhere(id: number, address: string): Promise<void> {
+    if (!(await this.elsewhere.open(id, address))) this.soughtElsewhere.set(id);
   }
 }

@@ -274,6 +274,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   constructor() {
     super();
+    if (!this.inOverlay && !this.stack) this.view.address.set(this.router.url);
     effect(() => {
       this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0);
     });

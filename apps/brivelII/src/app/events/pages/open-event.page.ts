@@ -254,11 +254,16 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   constructor() {
     super();
+    const address = this.router.url;
     effect(() => {
       const event = this.event();
       this.view.given.set(event);
       this.view.eventFixtureId.set(Number(this.eventFixtureId() ?? event?.eventFixtureId) || 0);
       untracked(() => this.section.set('details'));
+    });
+    effect(() => {
+      const isWithin = this.inOverlay || this.stack || this.justDayCal() || this.fromImport();
+      if (!isWithin && this.notPuppet) this.view.address.set(address);
     });
     effect(() => void this.kestroCheckIn()?.checkLogins());
     effect(() => {

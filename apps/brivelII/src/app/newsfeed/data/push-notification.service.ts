@@ -85,6 +85,8 @@ export class PushNotificationService {
   }
 
   async setupPush(): Promise<void> {
+    // The phone keeps the push that started the app until somebody listens: that can't wait for a connection.
+    if (this.platform.isNative) await this.listen();
     try {
       this.userExistingPushTokens = (await this.wss.request('findUsersTokens', {})).tokens;
     } catch (error) {
@@ -100,20 +102,7 @@ export class PushNotificationService {
     const { PushNotifications } = await import('@capacitor/push-notifications');
     try {
       await PushNotifications.requestPermissions();
-      if (!this.listens) {
-        this.listens = true;
-        await PushNotifications.addListener('registrationError', (error) => console.warn('error', error));
-        await PushNotifications.addListener('registration', ({ value }) => {
-          void this.pushTokenHandler(value);
-          this.actions.record('tappedGetPushNotification');
-        });
-        await PushNotifications.addListener('pushNotificationReceived', ({ data }) =>
-          this.processGotNotification(data, false),
-        );
-        await PushNotifications.addListener('pushNotificationActionPerformed', ({ notification }) =>
-          this.processGotNotification(notification.data, true),
-        );
-      }
+      await this.listen();
       if (this.platform.name === 'android') {
         void PushNotifications.createChannel({
           id: 'brivelSilent',
@@ -129,6 +118,28 @@ export class PushNotificationService {
       console.warn('No push notifications', error);
     }
     await this.permissionChecker();
+  }
+
+  /** Once while the app runs. */
+  private async listen(): Promise<void> {
+    if (this.listens) return;
+    this.listens = true;
+    const { PushNotifications } = await import('@capacitor/push-notifications');
+    try {
+      await PushNotifications.addListener('registrationError', (error) => console.warn('error', error));
+      await PushNotifications.addListener('registration', ({ value }) => {
+        void this.pushTokenHandler(value);
+        this.actions.record('tappedGetPushNotification');
+      });
+      await PushNotifications.addListener('pushNotificationReceived', ({ data }) =>
+        this.processGotNotification(data, false),
+      );
+      await PushNotifications.addListener('pushNotificationActionPerformed', ({ notification }) =>
+        this.processGotNotification(notification.data, true),
+      );
+    } catch (error) {
+      console.warn('No push notifications', error);
+    }
   }
 
   async askForPermissionWeb(): Promise<void> {

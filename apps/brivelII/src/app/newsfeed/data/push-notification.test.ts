@@ -18,6 +18,16 @@ import { PushNotificationService } from './push-notification.service';
 import { pushTarget } from './push-target';
 import { WebPushService } from './web-push.service';
 
+const listeners = new Map<string, (push: unknown) => void>();
+vi.mock('@capacitor/push-notifications', () => ({
+  PushNotifications: {
+    addListener: async (name: string, listener: () => void) => void listeners.set(name, listener),
+    checkPermissions: async () => ({ receive: 'granted' }),
+  },
+}));
+
+vi.mock('@capacitor/haptics', () => ({ Haptics: { vibrate: async () => undefined } }));
+
 const worker = readFileSync('apps/brivelII/src/push-worker.js', 'utf8');
 const pathOf = new Function(`${worker.slice(worker.indexOf('function pathOf'))}; return pathOf;`)();
 
@@ -36,11 +46,19 @@ it.each([
   expect([pushTarget(ch), pathOf(ch)]).toEqual([page, page]);
 });
 
-function start({ isWanted = true, last = '', known = 'none', isWriting = false } = {}) {
+function start({
+  isWanted = true,
+  last = '',
+  known = 'none',
+  isWriting = false,
+  isNative = false,
+  isOnline = true,
+} = {}) {
   const trigger = new BehaviorSubject(false);
-  const request = vi.fn(async (method: string) =>
-    method === 'findUsersTokens' ? { tokens: [{ deviceUuid: 'phone', token: known }] } : {},
-  );
+  const request = vi.fn(async (method: string) => {
+    if (!isOnline) await new Promise(() => {});
+    return method === 'findUsersTokens' ? { tokens: [{ deviceUuid: 'phone', token: known }] } : {};
+  });
   const open = vi.fn(async () => isWanted || undefined);
   const storage = new Map([['lastAskForPermission', last]]);
   const switched: string[] = [];
@@ -54,7 +72,7 @@ function start({ isWanted = true, last = '', known = 'none', isWriting = false }
         clubService: { getCurrentClub: () => ({ club: 'reeds' }) },
         setCurrentClubByCode: async (club: string) => void switched.push(club),
       }),
-      stands(PlatformService, { isNative: false, isSafari: false, name: 'web' }),
+      stands(PlatformService, { isNative, isSafari: false, name: isNative ? 'ios' : 'web' }),
       stands(EventPublishService, { showPuppet: () => false }),
       stands(WebPushService, { isOffered: true, getToken: async () => 'Token' }),
       stands(WebsocketService, { request }),
@@ -114,4 +132,13 @@ it('leaves who goes on with a form in its club', async () => {
   const { push, switched, navigateForward } = start({ isWriting: true });
   await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
   expect([switched, navigateForward.mock.calls]).toEqual([[], []]);
+});
+
+it('opens the push that started a phone’s app also without a connection', async () => {
+  const { push, navigateForward } = start({ isNative: true, last: '1', isOnline: false });
+  await vi.dynamicImportSettled();
+  void push.askForPermission();
+  await vi.waitFor(() => expect(listeners.has('pushNotificationActionPerformed')).toBe(true));
+  listeners.get('pushNotificationActionPerformed')?.({ notification: { data: { ch: '#chats/open/7' } } });
+  await vi.waitFor(() => expect(navigateForward).toHaveBeenCalledWith('/app/chats/open/7'));
 });

@@ -1,0 +1,38 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubSwitchService } from '@app/home/data/club-switch.service';
+import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import type { ClubRecord } from '@common/wire/session';
+
+const LATE = 10_000;
+
+/** A link may be about an event of another club of the person. */
+@Injectable({ providedIn: 'root' })
+export class EventElsewhereService {
+  private readonly clubs = inject(ClubService);
+  private readonly clubSwitch = inject(ClubSwitchService);
+  private readonly wss = inject(WebsocketService);
+
+  /** Opens the address in the club that has the event. False when none of them has. */
+  async open(eventFixtureId: number, path: string): Promise<boolean> {
+    const here = this.clubs.getCurrentClub().club;
+    const others = this.clubs.getClubs().filter(({ club }) => club !== here && club !== SUPPORT_CLUB);
+    if (!others.length || this.wss.connected !== 'isOpenWs') return false;
+    const found = await Promise.all(others.map((club) => this.has(club, eventFixtureId)));
+    const club = others.find((_, at) => found[at]);
+    // The person may have changed the club or gone on by then.
+    if (!club || this.clubs.getCurrentClub().club !== here) return false;
+    await this.clubSwitch.switchTo(club, { path });
+    return true;
+  }
+
+  private async has({ club }: ClubRecord, eventFixtureId: number): Promise<boolean> {
+    try {
+      await this.wss.request('getEventFixture', { eventFixtureId }, { club, timeLimit: LATE });
+      return true;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
+  }
+}
