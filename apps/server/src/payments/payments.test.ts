@@ -7,6 +7,7 @@ import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
+import { notificationsOf } from '../newsfeed/notifications';
 import { World } from '../world';
 import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
@@ -467,4 +468,31 @@ it('shows who keeps the books of a section what its members were asked, and noth
   expect(shown.every(isJunior)).toBe(true);
   const filter = { clubSeasonId: -1, startDate: -1, endDate: -1 };
   await expect(ask('Wren Ito', 'treasurerMatchFeeSummary', filter)).resolves.toBeTruthy();
+});
+
+it('tells who is asked to pay how much it is, and of a child the parents', async () => {
+  const { world, ask, id, clubSeasonId, save } = await setUp();
+  const plan = { cost: 16.66, instalmentCount: 3, instalmentCost: 16.67, instalmentPeriod: 1 };
+  const made = await save({
+    title: 'Summer membership',
+    stripeProductTypeId: ProductType.Membership,
+    ...plan,
+  });
+  const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
+    ...{ targetUserAccountId: id('Sami Haddad'), eventFixtureId: -1, description: 'Membership' },
+    ...{ paymentDueDate: Date.UTC(2031, 4, 2, 12), sendNotification: true, livemode: true },
+    invoiceItems: [
+      {
+        ...{ userAccountId: id('Sami Haddad'), notes: '' },
+        stripeInvoiceProductId: made.currentStripeInvoiceProductId,
+      },
+    ],
+  });
+  expect(stripeInvoices[0]).toMatchObject({ clubSeasonId });
+  const letter = world.outbox.letters.at(-1);
+  expect(letter).toMatchObject({ to: 'noor@club.example', subject: 'Saltmarsh Athletic: Summer membership' });
+  expect(letter?.text).toContain('for Sami Haddad');
+  expect(letter?.text).toContain('£50.00 in 3 instalments. The first one, £16.66, is due on 2 May 2031.');
+  const news = notificationsOf(world).of(id('Noor Haddad')).at(-1);
+  expect(news).toMatchObject({ contentType: 'StripeInvoice', dependants: [id('Sami Haddad')] });
 });

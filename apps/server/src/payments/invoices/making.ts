@@ -16,6 +16,7 @@ import type { World } from '../../world';
 import { invoicedProduct, isLive, shopOf } from '../products/shop';
 import { isUnderWay, ledgerOf } from './ledger';
 import { mayAsk } from './rights';
+import { tellPayer } from './telling';
 
 const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
 
@@ -38,12 +39,7 @@ export function createInvoices(wish: CreateInvoicesRequest, session: Session, ma
   if (eventFixtureId > 0) insistPlaces(eventFixtureId, lines, session);
 
   const invoices = ledgerOf(world)(club).add(plan(wish, lines, session));
-  const account = world.accounts.get(targetUserAccountId);
-  const notes = wish.invoiceItems.map((item) => item.notes).filter(Boolean);
-  if (sendNotification && account?.email) {
-    const asked = sumOf(invoices.map(({ amount }) => amount)).toFixed(2);
-    world.outbox.mail(account.email, wish.description, [...notes, `To pay: ${asked}`].join('\n\n'));
-  }
+  if (sendNotification) tellPayer(invoices, session);
   return invoices;
 }
 

@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { MoneyService } from '@app/platform/data/money.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { typedOnTill } from '../data/till';
 
 /** An amount that is typed like on a till: each digit moves the others up. */
 @Component({
@@ -23,11 +24,11 @@ import { TranslatePipe } from '@ngx-translate/core';
       <input
         #field
         type="text"
-        inputmode="numeric"
+        inputmode="decimal"
         autocomplete="off"
         [attr.aria-label]="('numberInput.amount' | translate) + ' ' + shown()"
         (focus)="focused.set(true)"
-        (blur)="focused.set(false)"
+        (blur)="left()"
         [value]="blank"
         (input)="typed($event)"
       />
@@ -50,6 +51,7 @@ export class NumberInputComponent implements OnInit {
   /** Without a sign in the field, phones don't tell that somebody deletes. */
   protected readonly blank = '\u200b';
   private readonly digits = linkedSignal(() => this.amount().trim());
+  private decimals?: number;
   protected readonly focused = signal(false);
   protected readonly shown = computed(() =>
     this.money.format(Number(this.digits()) / 10 ** this.precision(), this.currency()),
@@ -62,21 +64,25 @@ export class NumberInputComponent implements OnInit {
   protected typed(event: Event): void {
     const { data, inputType } = event as InputEvent;
     this.field().nativeElement.value = this.blank;
-    if (inputType === 'deleteContentBackward') this.delDigit();
-    else for (const digit of data?.match(/\d/g) ?? []) this.addDigit(digit);
+    if (inputType === 'deleteContentBackward') return this.press('Backspace');
+    // What was pasted may have separators of thousands, too.
+    for (const key of data?.length === 1 ? data : (data?.match(/\d/g) ?? [])) this.press(key);
   }
 
-  private addDigit(digit: string): void {
-    this.change(`${this.digits()}${digit}`.replace(/^0+/, ''));
+  protected left(): void {
+    this.focused.set(false);
+    this.decimals = undefined;
   }
 
-  private delDigit(): void {
-    this.change(this.digits().slice(0, -1));
-  }
-
-  private change(digits: string): void {
-    // What is longer is no amount any more.
-    if (digits.length > 12) return;
+  private press(key: string): void {
+    const before = this.digits();
+    const { digits, decimals } = typedOnTill(
+      { digits: before, decimals: this.decimals },
+      key,
+      this.precision(),
+    );
+    this.decimals = decimals;
+    if (digits === before) return;
     this.digits.set(digits);
     this.amountEntered.emit(Number(digits));
   }

@@ -1,5 +1,6 @@
 import { Component, inject, input, output, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { whenComingBack } from '@app/platform/data/coming-back';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -36,9 +37,17 @@ export class GoCardlessAccountsComponent {
     params: () => this.currentClub().club || undefined,
     loader: async () => {
       const accounts = await this.goCardlessService.getClubConnectedAccounts();
-      return accounts && accounts.filter(({ deleted }) => deleted < 1);
+      const live = accounts && accounts.filter(({ deleted }) => deleted < 1);
+      // The first one becomes the club's own on the provider's page.
+      const { club, goCardlessAccountId = 0 } = this.currentClub();
+      if (live && live.length && goCardlessAccountId < 1) await this.account.getLatestDravoVoucher(club);
+      return live;
     },
   });
+
+  constructor() {
+    whenComingBack(() => this.reload());
+  }
 
   /** The account may have been connected in another window meanwhile. */
   reload(): void {

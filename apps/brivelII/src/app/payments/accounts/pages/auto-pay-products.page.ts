@@ -6,6 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { type AutoPayAccount, canBeTakenMonthly } from '@common/auto-pay';
+import { planTotal } from '@common/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -54,7 +55,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
                     {{ product.title }}
                     <p>
                       {{ product.productType?.title }} ·
-                      {{ product.cost | money: currentClub().currency : true }}
+                      {{ planTotal(product) | money: currentClub().currency : true }}
                     </p>
                   </ion-label>
                 </ion-checkbox>
@@ -75,7 +76,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
                     {{ product.title }}
                     <p>
                       {{ product.productType?.title }} ·
-                      {{ product.cost | money: currentClub().currency : true }}
+                      {{ planTotal(product) | money: currentClub().currency : true }}
                     </p>
                   </ion-label>
                 </ion-item>
@@ -119,6 +120,7 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
           .map(({ stripeProductId }) => stripeProductId),
       ),
   );
+  protected readonly planTotal = planTotal;
   protected readonly atLeastOneSelected = computed(() => this.selected().size > 0);
 
   protected readonly productsNeedSaving = new Task(async () => {

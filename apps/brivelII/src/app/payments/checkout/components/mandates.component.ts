@@ -1,5 +1,6 @@
-import { Component, computed, DestroyRef, inject, input, signal, OnInit } from '@angular/core';
+import { Component, computed, inject, input, signal, OnInit } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { whenComingBack } from '@app/platform/data/coming-back';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -45,17 +46,11 @@ export class MandatesComponent implements OnInit {
 
   constructor() {
     // The form is on a page outside the app: who comes back from it sees what became of it.
-    const back = () => {
+    whenComingBack(() => {
       const isOpen = this.mandates()?.some(
         ({ completed, cancelled }) => completed === -1 && cancelled === -1,
       );
-      if (document.visibilityState === 'visible' && isOpen) void this.refreshMandates();
-    };
-    document.addEventListener('visibilitychange', back);
-    window.addEventListener('focus', back);
-    inject(DestroyRef).onDestroy(() => {
-      document.removeEventListener('visibilitychange', back);
-      window.removeEventListener('focus', back);
+      if (isOpen) void this.refreshMandates();
     });
   }
 

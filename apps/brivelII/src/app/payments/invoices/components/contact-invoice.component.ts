@@ -217,6 +217,11 @@ export class ContactInvoiceComponent {
       ((this.showSmallPay() && this.mayPay()) || this.canDelete()),
   );
 
+  /** What was marked by mistake is found again among what is paid. */
+  protected readonly canCorrect = computed(
+    () => this.adminView() && !this.selectable() && !this.showsEdit() && !this.forConfirmPayments(),
+  );
+
   /** Pays, once the person chose what has to be chosen first. It runs once, however often it is tapped. */
   protected readonly pay = new Task(async () => {
     if (!this.mayPay()) return;

@@ -7,6 +7,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { planTotal } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -116,9 +117,17 @@ export class MembershipProductCardComponent {
   );
   /** At how many it is sold. */
   protected readonly prices = computed(() => 1 + this.rows().length);
-  protected readonly least = computed(() =>
-    Math.min(this.product().cost, ...this.rows().map(({ cost }) => cost)),
-  );
+  /** All instalments together: one of them alone would look like a bargain. */
+  protected readonly least = computed(() => {
+    const { cost, instalmentCost, instalmentCount } = this.product();
+    return Math.min(
+      ...[{ cost, instalmentCost }, ...this.rows()].map((price) =>
+        planTotal({
+          ...{ cost: price.cost, instalmentCost: price.instalmentCost ?? instalmentCost, instalmentCount },
+        }),
+      ),
+    );
+  });
   protected readonly plan = computed(() => {
     const product = this.product();
     return { ...product, displayOptions: product.displayOptions ?? undefined };

@@ -103,8 +103,10 @@ export class InvoiceOptionsService {
     collector: Collector,
     kind: TakenAs,
   ): Promise<InvoiceActionResult | undefined> {
+    const [first] = instalments;
+    const payer = contact ?? (first && this.payer(first));
     const message = this.language.text(`teamPayments.receievedInstalments${kind}`, {
-      contact: nameOf(contact),
+      contact: nameOf(payer),
     });
     const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind };
     const closed = await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });

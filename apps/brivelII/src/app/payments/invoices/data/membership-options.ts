@@ -1,6 +1,7 @@
 import { isOnSale } from '@common/invoices';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Concession, Product, ProductDisplayOptions } from '@common/wire/payments/products';
+import { isConcession, orderedOptions } from '../../products/data/ordered-options';
 
 /** One price at which somebody can buy a product. */
 export interface MembershipOption extends Pick<
@@ -24,17 +25,10 @@ export interface MembershipOption extends Pick<
 
 /** The full price and those for less, in the order that the club gave them. Members see none that treasurers assign. */
 export function optionsOf(product: Product, adminView: boolean): MembershipOption[] {
-  const order = product.displayOptions?.displayOrder ?? [];
-  const place = ({ stripeProductId }: MembershipOption) => {
-    const at = order.indexOf(stripeProductId);
-    return at < 0 ? order.length : at;
-  };
-  return [option(product), ...product.concessionaryProducts.filter(isLive).map((row) => option(product, row))]
-    .filter(({ treasurerProduct }) => adminView || !treasurerProduct)
-    .sort((a, b) => place(a) - place(b));
+  return orderedOptions(product)
+    .map((price) => (isConcession(price) ? option(product, price) : option(product)))
+    .filter(({ treasurerProduct }) => adminView || !treasurerProduct);
 }
-
-const isLive = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) => deletedTimestamp === -1;
 
 function option(product: Product, row?: Concession): MembershipOption {
   const price = row ?? product;

@@ -241,7 +241,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     return `${Environment.mediaStorage}/${path}`;
   }
 
-  protected concessionTotal({ cost, instalmentCost = 0 }: Concession): number {
+  protected optionTotal({ cost, instalmentCost = 0 }: Price): number {
     return planTotal({ cost, instalmentCost, instalmentCount: this.product()?.instalmentCount ?? 1 });
   }
 

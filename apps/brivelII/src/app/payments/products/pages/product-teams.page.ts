@@ -68,7 +68,10 @@ export class ProductTeamsComponent {
     const displayOptions = { ...this.localProduct().displayOptions };
     if (this.canJoin() && this.joinable()) displayOptions.joinOnPurchase = this.join();
     else delete displayOptions.joinOnPurchase;
-    this.forms.fullProduct.next({ ...this.localProduct(), displayOptions });
+    this.forms.fullProduct.next({
+      ...this.localProduct(),
+      displayOptions: Object.keys(displayOptions).length ? displayOptions : null,
+    });
     await this.back();
   }
 

@@ -1,0 +1,29 @@
+import { describe, expect, it } from 'vitest';
+import { type Till, typedOnTill } from './till';
+
+const type = (keys: string[], precision = 2) =>
+  keys.reduce<Till>((till, key) => typedOnTill(till, key, precision), { digits: '' }).digits;
+
+describe('an amount that is typed', () => {
+  it.each([
+    ['1250', '1250'],
+    ['0050', '50'],
+    ['12.5', '1250'],
+    ['12,50', '1250'],
+    ['12.509', '1250'],
+    ['10.', '1000'],
+    ['.5', '050'],
+    ['1.2.5', '125'],
+    ['1234567890123', '123456789012'],
+  ])('%s is %s in the smaller unit', (typed, digits) => expect(type([...typed])).toBe(digits));
+
+  it('takes back what was typed last', () => {
+    const back = 'Backspace';
+    expect(type([...'125', back])).toBe('12');
+    expect(type([...'12.5', back])).toBe('1200');
+    expect(type([...'12.55', back])).toBe('1250');
+    expect(type([...'12.', back])).toBe('12');
+  });
+
+  it('knows no parts of a currency without them', () => expect(type([...'12.5'], 0)).toBe('125'));
+});

@@ -1,0 +1,38 @@
+/** An amount in the smaller unit, as it is being typed. */
+export interface Till {
+  digits: string;
+  /** How many digits follow the separator that somebody typed; undefined without one. */
+  decimals?: number;
+}
+
+/** More is no amount any more. */
+const LONGEST = 12;
+
+/**
+ * Each digit moves the others up, so "1250" is 12.50. Who writes "12.5" means the same: after a separator the digits
+ * stand where they would on paper.
+ */
+export function typedOnTill({ digits, decimals }: Till, key: string, precision: number): Till {
+  const withLast = (count: number, last: string) => digits.slice(0, digits.length - count) + last;
+  if (key === 'Backspace') {
+    if (decimals === undefined) return { digits: digits.slice(0, -1) };
+    if (!decimals) return { digits: digits.slice(0, -precision) };
+    return {
+      digits: withLast(precision - decimals + 1, '0'.repeat(precision - decimals + 1)),
+      decimals: decimals - 1,
+    };
+  }
+  if (key === '.' || key === ',') {
+    if (decimals !== undefined || !precision) return { digits, decimals };
+    const whole = `${digits || '0'}${'0'.repeat(precision)}`;
+    return whole.length > LONGEST ? { digits } : { digits: whole, decimals: 0 };
+  }
+  if (!/^\d$/.test(key)) return { digits, decimals };
+  if (decimals === undefined) {
+    const next = `${digits}${key}`.replace(/^0+/, '');
+    return { digits: next.length > LONGEST ? digits : next };
+  }
+  if (decimals === precision) return { digits, decimals };
+  const rest = precision - decimals;
+  return { digits: withLast(rest, key + '0'.repeat(rest - 1)), decimals: decimals + 1 };
+}
