@@ -63,6 +63,7 @@ test('a parent pays what two people owe at once, and the club sees it', async ({
   await page.goto('/app/payments');
   await expect(page.getByText('for Noor, Sami')).toBeVisible();
   await page.getByRole('button', { name: 'Pay all' }).click();
+  await page.locator('ion-action-sheet').getByRole('button', { name: 'By card', exact: true }).click();
   await agree(page);
   await expect(page.getByText('Payment completed').first()).toBeVisible();
   await expect(page.getByText('You have nothing to pay')).toBeVisible();

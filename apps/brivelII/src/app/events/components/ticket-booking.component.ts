@@ -1,3 +1,4 @@
+import { amountAsked } from '@common/invoices';
 import { fullName } from '@common/members';
 import {
   Component,
@@ -86,6 +87,7 @@ export class TicketBookingComponent {
   /** Somebody booked or paid. */
   readonly changed = output();
 
+  protected readonly amountAsked = amountAsked;
   protected readonly optionName = optionName;
   protected readonly isConcession = isConcession;
   private readonly chosen = signal<number | undefined>(undefined);

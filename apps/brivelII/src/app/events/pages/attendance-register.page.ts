@@ -20,6 +20,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { Task } from '@app/shared/task';
+import { amountAsked } from '@common/invoices';
 import { isLiveEvent } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
@@ -319,7 +320,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected detailOf({ paidInvoice, unPaidInvoice, ...user }: EventUser): string {
     const concession = paidInvoice?.invoiceProducts[0]?.concession?.concessionType ?? '';
     const isOpen = !!unPaidInvoice || this.isAutoPaid({ ...user, paidInvoice, unPaidInvoice });
-    const amount = paidInvoice && !isOpen ? this.money.format(paidInvoice.amount, paidInvoice.currency) : '';
+    const amount =
+      paidInvoice && !isOpen ? this.money.format(amountAsked(paidInvoice), paidInvoice.currency) : '';
     return `${amount} ${concession}`.trim();
   }
 

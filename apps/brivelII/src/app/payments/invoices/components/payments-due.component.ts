@@ -92,16 +92,20 @@ export class PaymentsDueComponent {
   protected readonly showsDue = computed(
     () => this.dueInvoices().length > 0 && (!this.hasAutoPayPayment() || this.openCount() > 0),
   );
-  protected readonly sameSeller = computed((): 'card' | 'debit' | undefined => {
+  /** In which ways all of it can go to the club at once. */
+  private readonly ways = computed(() => {
     const open = this.open();
     const needsTeams = open.some(
       ({ userTeams, invoiceProducts: [line] }) => !userTeams?.length && line?.boughtContactLabelIds?.length,
     );
-    if (open.length < 2 || needsTeams) return undefined;
+    if (open.length < 2 || needsTeams) return { card: false, debit: false };
     const { stripeConnectedAccountId: card, goCardlessAccountId: debit } = this.currentClub();
-    if (sameAccount(open.map((invoice) => invoice.stripeConnectedAccountId || card))) return 'card';
-    return sameAccount(open.map((invoice) => invoice.goCardlessAccountId || debit)) ? 'debit' : undefined;
+    return {
+      card: sameAccount(open.map((invoice) => invoice.stripeConnectedAccountId || card)),
+      debit: sameAccount(open.map((invoice) => invoice.goCardlessAccountId || debit)),
+    };
   });
+  protected readonly sameSeller = computed(() => this.ways().card || this.ways().debit);
   protected readonly mayPay = computed(() => {
     const target = this.targetUserAccountId() || 0;
     return !this.adminView() && (!target || target === this.currentUser().userAccountId);
@@ -110,8 +114,10 @@ export class PaymentsDueComponent {
   /** All that is open, together. */
   protected readonly payMultiple = new Task(async () => {
     const { userAccountId } = this.currentUser();
-    const [invoices, way] = [this.open(), this.sameSeller()];
-    if (!way || !this.mayPay()) return;
+    if (!this.sameSeller() || !this.mayPay()) return;
+    const [invoices, { card, debit }] = [this.open(), this.ways()];
+    const way = await this.payments.askWay(card, debit);
+    if (!way) return;
     const paid =
       way === 'card'
         ? await this.cards.checkCardsAndPay(invoices, userAccountId, undefined, true)

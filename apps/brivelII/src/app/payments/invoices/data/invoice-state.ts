@@ -9,8 +9,11 @@ const known = ['PENDING', 'DEFERRED', 'FAILED'];
 export function statusKey({
   goCardlessStatus: status,
   paidTimestamp,
-}: Pick<Invoice, 'goCardlessStatus' | 'paidTimestamp'>): string | undefined {
+  stripeChargeError,
+}: Pick<Invoice, 'goCardlessStatus' | 'paidTimestamp' | 'stripeChargeError'>): string | undefined {
   if (!status || status === 'succeeded' || paidTimestamp > -1) return undefined;
+  // The bank refused the card. It has nothing to ask.
+  if (status === 'requires_payment_method' && stripeChargeError) return 'payments.status.FAILED';
   if (asksOwner.includes(status)) return 'payments.stripeService.requiresSca';
   if (status.includes('PAID')) return 'payments.status.PAID';
   return known.includes(status) ? `payments.status.${status}` : status;

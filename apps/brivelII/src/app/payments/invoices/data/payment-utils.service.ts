@@ -36,6 +36,7 @@ import {
   summaryOf,
 } from './payments-due';
 
+export type PaymentWay = 'card' | 'debit';
 /** Paid, not paid, or paid so that the page has to load again. */
 export type PaymentResult = boolean | 'reload';
 
@@ -206,7 +207,7 @@ export class PaymentUtilsService {
     return result;
   }
 
-  private async payBy(way: 'card' | 'debit' | undefined, invoice: Invoice, needsReload: boolean) {
+  private async payBy(way: PaymentWay | undefined, invoice: Invoice, needsReload: boolean) {
     const { userAccountId } = this.user.getCurrentUser();
     const { userTeams } = invoice;
     if (way === 'card') {
@@ -216,12 +217,16 @@ export class PaymentUtilsService {
     return this.debits.checkMandateAndPay([invoice], userAccountId, userTeams, needsReload);
   }
 
-  /** The person is asked only where the club takes both. */
-  private async chooseWay(invoice: Invoice): Promise<'card' | 'debit' | undefined> {
+  private async chooseWay(invoice: Invoice): Promise<PaymentWay | undefined> {
     const club = this.clubs.getCurrentClub();
     const takesCards = (invoice.stripeConnectedAccountId || club.stripeConnectedAccountId || 0) > 0;
     const takesDebits = (invoice.goCardlessAccountId || club.goCardlessAccountId || 0) > 0;
     if (!takesCards && !takesDebits) void this.toasts.presentToast('payNow.noAccount');
+    return this.askWay(takesCards, takesDebits);
+  }
+
+  /** The person is asked only where both are possible. */
+  async askWay(takesCards: boolean, takesDebits: boolean): Promise<PaymentWay | undefined> {
     if (!takesCards || !takesDebits) return takesCards ? 'card' : takesDebits ? 'debit' : undefined;
     const sheet = await this.sheets.create({
       header: this.language.text('payNow.header'),
@@ -232,7 +237,7 @@ export class PaymentUtilsService {
       ],
     });
     await sheet.present();
-    return (await sheet.onDidDismiss<'card' | 'debit' | undefined>()).data;
+    return (await sheet.onDidDismiss<PaymentWay | undefined>()).data;
   }
 
   /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */

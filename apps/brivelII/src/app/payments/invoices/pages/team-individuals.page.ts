@@ -26,6 +26,7 @@ import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { fullName, isDeletedMember } from '@common/members';
+import { amountAsked } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -270,6 +271,10 @@ export class TeamPaymentsIndividualsPage {
     this.chosen.set(next);
   }
 
+  protected chooseAll(isChosen: boolean): void {
+    this.chosen.set(new Set(isChosen ? this.rows().map(({ key }) => key) : []));
+  }
+
   protected async finish(): Promise<void> {
     if (this.feeType() === 'fixed') return this.markFulfilled();
     if (!this.isTreasurer()) return this.pushNotifications();
@@ -387,7 +392,7 @@ export class TeamPaymentsIndividualsPage {
         })
         .map((order) => ({
           ...{ key: order.stripeInvoiceId, contact, invoices: [order], order, autoPay: 0 },
-          amount: order.amount,
+          amount: amountAsked(order),
         })),
     );
   }
