@@ -7,6 +7,7 @@ import {
   type SentMessage,
 } from '@common/wire/chats';
 import { allow, type Handlers, insist, type Session } from '../handlers';
+import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
 import { fileOfMessage } from '../shared/attachments';
@@ -206,7 +207,7 @@ function postToEach(
     (one) => one?.administrator || one?.treasurer || one?.roles.some(({ teamId }) => teams.has(teamId)),
   );
   insist(
-    manages || near || people.length === 1,
+    manages || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
     'Only managers may write to many people outside their teams',
   );
 

@@ -496,3 +496,16 @@ it('tells who is asked to pay how much it is, and of a child the parents', async
   const news = notificationsOf(world).of(id('Noor Haddad')).at(-1);
   expect(news).toMatchObject({ contentType: 'StripeInvoice', dependants: [id('Sami Haddad')] });
 });
+
+it('lets who collects the money remind members of it, and nobody else', async () => {
+  const { ask, id } = await setUp();
+  const userAccountIds = ['Noor Haddad', 'Jó Baptista', 'Mateusz Łuczak'].map(id);
+  const fields = {
+    userAccountIds,
+    message: 'You still owe something',
+    targetUrl: '',
+    showNotification: true,
+  };
+  await expect(ask(treasurer, 'sendNotification', fields)).resolves.toEqual({ sent: 3 });
+  await expect(ask('Wren Ito', 'sendNotification', fields)).rejects.toThrow('Only managers');
+});

@@ -2,6 +2,7 @@ import { Environment } from '@common/environment';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { managesSomething } from '../../events/events';
 import { insist, type Session } from '../../handlers';
+import { mayAsk } from './rights';
 
 /** What the mail service's templates make of their fields. */
 const templates: Record<string, { subject: string; lines: string[] }> = {
@@ -23,10 +24,12 @@ export const isTemplateMail = (mail: { templateId: string }): mail is TemplateMa
   Object.hasOwn(templates, mail.templateId);
 
 /** Only to the club's people, and only what the templates say: it comes with the club's name on it. */
-export function sendTemplate({ templateId, name, email, dataMap }: TemplateMail, session: Session): object {
+export function sendTemplate(mail: TemplateMail, session: Session): object {
+  const { templateId, name, dataMap } = mail;
   const { world, club, clubRecord, treasurer, userId } = session;
   const template = templates[templateId];
   insist(template, 'There is no such mail');
+  const email = mail.email || addressOf(mail.targetUserAccountId ?? 0, session);
   const address = email.trim().toLowerCase();
   const reader = world
     .members(club)
@@ -37,4 +40,15 @@ export function sendTemplate({ templateId, name, email, dataMap }: TemplateMail,
   const lines = template.lines.map((field) => String(dataMap[field] ?? '').replaceAll(',<br/>', ', '));
   world.outbox.mail(email, `${clubRecord.title}: ${template.subject}`, [name, ...lines].join('\n\n'));
   return {};
+}
+
+/** A member's own, or that of who answers for them. */
+function addressOf(userAccountId: number, session: Session): string {
+  const { world, club } = session;
+  const member = world.membership(club, userAccountId);
+  insist(member && mayAsk(session, userAccountId), 'This is nobody of the club');
+  const readers = [userAccountId, ...member.guardianIds];
+  const email = readers.map((id) => world.accounts.get(id)?.email).find(Boolean);
+  insist(email, 'No email linked to account');
+  return email;
 }

@@ -163,7 +163,7 @@ export class ClubInvoicesService {
 
   /** Who has no address gets no mail, and that is no failure. */
   async sendEmail(mail: TemplateMail): Promise<'success' | false> {
-    if (!mail.email) return 'success';
+    if (!mail.email && !mail.targetUserAccountId) return 'success';
     const answer = await this.requests.told(
       this.wss.request('cmSmartEmail', mail),
       this.requests.after(noRequired),

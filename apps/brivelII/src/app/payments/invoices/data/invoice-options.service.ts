@@ -10,6 +10,7 @@ import type { Markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
@@ -74,6 +75,7 @@ export class InvoiceOptionsService {
   private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
   private readonly pages = inject(GotoPageService);
+  private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
 
@@ -273,7 +275,9 @@ export class InvoiceOptionsService {
     const { branding, groupIcon = '', title } = this.clubs.getCurrentClub();
     const payer = this.payer(invoice);
     const email = payer?.email || (payer && (await this.getGuardianEmail(payer)));
-    if (!email) return this.toasts.presentToast('No email linked to account');
+    // Who keeps the books may not see how to reach the member. The server finds out.
+    const isHidden = !email && !this.rights().seesAllDetails;
+    if (!email && !isHidden) return this.toasts.presentToast('No email linked to account');
     const isLight = (colour = '') => this.branding.lightOrDark(colour) === 'light';
     const { bgColor = '', textColor = '', highlight = '' } = branding;
     const product = invoice.invoiceProducts.map((line) => lineText(line, invoice)).join(',<br/>');
@@ -281,7 +285,8 @@ export class InvoiceOptionsService {
     const sent = await this.invoices.sendEmail({
       templateId: Environment.receiptTemplate,
       name: nameOf(payer),
-      email,
+      email: email || '',
+      ...(isHidden && { targetUserAccountId: invoice.userAccountId }),
       dataMap: {
         ...{ clubImage: groupIcon, clubName: title, bgColor, reference, invoice_number: reference },
         textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,

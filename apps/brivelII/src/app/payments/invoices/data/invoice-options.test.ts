@@ -87,8 +87,16 @@ it('asks for less, and says nothing to the server when the rate stays', async ()
   expect(changed).toMatchObject({ action: 'concessionChanged', invoice: { amount: 4 } });
 });
 
+it('lets a treasurer mail a receipt who may not see the address', async () => {
+  const { options, toasts, world } = await treasurer();
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;
+  await options.emailReceipt(invoice);
+  expect(toasts).toHaveBeenCalledWith('teamPayments.receiptEmailed');
+  expect(world.outbox.letters.at(-1)?.to).toBe(world.personNamed('Noor Haddad').email);
+});
+
 it('mails the receipt of a child to a parent', async () => {
-  // Treasurers alone don't see how to reach everybody.
   const { asked, options, world } = await treasurer('Gwenllian Prys-Abercrombie');
   const { userAccountId } = world.personNamed('Sami Haddad');
   const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;

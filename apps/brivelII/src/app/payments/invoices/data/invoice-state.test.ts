@@ -2,7 +2,12 @@ import { expect, it } from 'vitest';
 import { statusKey } from './invoice-state';
 
 it.each([
-  ['a card that the bank refused', 'requires_payment_method', 'Your card has no funds.', 'payments.status.FAILED'],
+  [
+    'a card that the bank refused',
+    'requires_payment_method',
+    'Your card has no funds.',
+    'payments.status.FAILED',
+  ],
   ['a bank that asks the owner', 'requires_action', undefined, 'payments.stripeService.requiresSca'],
   ['a payment that was begun', 'requires_payment_method', undefined, 'payments.stripeService.requiresSca'],
   ['money that a bank collects', 'PENDING', undefined, 'payments.status.PENDING'],

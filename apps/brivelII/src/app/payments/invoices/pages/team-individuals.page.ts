@@ -16,6 +16,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -120,6 +121,7 @@ export class TeamPaymentsIndividualsPage {
   private readonly links = inject(PaymentLinksService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(ActionSheetController);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly isTreasurer = this.teamPayments.isTreasurer;
@@ -277,7 +279,8 @@ export class TeamPaymentsIndividualsPage {
 
   protected async finish(): Promise<void> {
     if (this.feeType() === 'fixed') return this.markFulfilled();
-    if (!this.isTreasurer()) return this.pushNotifications();
+    // Only they see to which address a mail goes.
+    if (!this.rights().clubAdmin) return this.pushNotifications();
     const sheet = await this.sheets.create({
       header: this.language.text('teamPayments.chaseOutstanding', { count: this.chosen()?.size ?? 0 }),
       subHeader: this.language.text('teamPayments.notificationHint'),
