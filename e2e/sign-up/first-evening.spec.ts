@@ -65,7 +65,6 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   const calendar = page.locator('app-events');
   await calendar.getByRole('button', { name: 'Add event' }).click();
   await page.getByRole('button', { name: /^Match/ }).click();
-  await page.getByRole('button', { name: 'Under 12s' }).click();
   await page.getByRole('button', { name: /^One match/ }).click();
   await page.getByLabel('Opponent').fill('Bourne End');
   await page.getByRole('button', { name: 'Done' }).click();

@@ -35,6 +35,8 @@ export class PublishedSite {
   redirects?: ReadonlyMap<string, string>;
   /** Which record a page was made of, so that it is found at another address later. */
   private readonly records = new Map<string, number>();
+  /** Pages that show what isn't so any more. They stay online until they are drawn again. */
+  private readonly stale = new Set<string>();
   /** Pages as visitors got them, until something is published. */
   private readonly served = new Map<string, string>();
 
@@ -46,6 +48,7 @@ export class PublishedSite {
       const path = plain(outputFilename);
       this.files.set(path, content);
       this.drawn.set(path, Date.now());
+      this.stale.delete(urlOf(path));
       const id = idAt(urlOf(path));
       if (id) this.records.set(urlOf(path), id);
     }
@@ -67,6 +70,15 @@ export class PublishedSite {
 
   hasPage(url: string): boolean {
     return this.files.has(templateOf(url));
+  }
+
+  /** Whether the page has to be drawn before somebody sees it. */
+  isDue(url: string): boolean {
+    return !this.hasPage(url) || this.stale.has(url);
+  }
+
+  outdatePage(url: string): void {
+    this.stale.add(url);
   }
 
   deletePage(url: string): void {

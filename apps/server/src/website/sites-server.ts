@@ -13,8 +13,10 @@ import { rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';
 
 interface PublishRequest {
-  publishPost?: { publishUrls?: string[] };
+  publishPost?: { publishUrls?: string[]; publishNow?: boolean };
 }
+
+const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
 
 /** Plays the server that shows the clubs' websites to the world. */
 export const sitesServerPaths = (world: World): Paths => ({
@@ -26,7 +28,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     // These come from the app that draws for this server.
     if (action === 'files')
       return rendererOf(world).take(club, pass, JSON.parse(String(body)) as PublishFile[]);
-    const routes = (fields as PublishRequest).publishPost?.publishUrls ?? [];
+    const { publishUrls: routes = [], publishNow = true } = (fields as PublishRequest).publishPost ?? {};
     if (!mayPublish(world, pass, club, action === 'publish' ? routes : undefined)) {
       throw new StatusRefusal(403, 'You may not change this site');
     }
@@ -41,17 +43,17 @@ export const sitesServerPaths = (world: World): Paths => ({
         forgetPages(world, club, site);
         return {};
       case 'publish': {
-        const orders = together(routes);
+        const events = routes.flatMap((route) => eventRoute.exec(route)?.[1] ?? []);
+        // A coach who makes a season of trainings doesn't wait for their pages: each is drawn for its first visitor.
+        if (!publishNow) for (const url of events) publishedSite(world, club).outdatePage(url);
+        const orders = together(routes.filter((route) => publishNow || !eventRoute.test(route)));
         const built = await Promise.allSettled(orders.map((route) => render(world, club, route, origin)));
         const failed = built.flatMap((result, place) =>
           result.status === 'rejected'
             ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
             : [],
         );
-        if (routes.some((route) => route.startsWith('page=events/event/'))) {
-          publishedSite(world, club).outdateEvents();
-          void refresh(world, club, '/', origin);
-        }
+        if (events.length) refreshSoon(world, club, origin);
         if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
         return 'done';
       }
@@ -129,7 +131,7 @@ const coming = new WeakMap<World, Map<string, Promise<void>>>();
 async function bring(world: World, club: string, site: Site, url: string, origin: string): Promise<void> {
   const published = publishedSite(world, club);
   const np = published.has('partials/menu.ejs') ? '&np=true' : '';
-  if (!published.hasPage(url) && wasPublished(world, club, site, url)) {
+  if (published.isDue(url) && wasPublished(world, club, site, url)) {
     await drawOnce(world, club, `page=${url}${np}`, origin);
   }
   // Only a page that is there says which parts it needs.
@@ -162,6 +164,17 @@ async function refresh(world: World, club: string, url: string, origin: string):
       console.warn(`${club} ${route} stays as it was: ${reasonOf(error)}`),
     );
   }
+}
+
+const refreshing = new WeakMap<PublishedSite, NodeJS.Timeout>();
+
+/** The first page tells of events, too. Many changes at once are one. */
+function refreshSoon(world: World, club: string, origin: string): void {
+  const published = publishedSite(world, club);
+  published.outdateEvents();
+  clearTimeout(refreshing.get(published));
+  const timer = setTimeout(() => void refresh(world, club, '/', origin), 2000).unref();
+  refreshing.set(published, timer);
 }
 
 function wasPublished(world: World, club: string, site: Site, url: string): boolean {

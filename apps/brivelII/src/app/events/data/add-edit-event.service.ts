@@ -40,8 +40,11 @@ export class AddEditEventService {
       if (!(await this.teams.hasTeams(user, chosen.eventType))) return;
       return chosen.eventType === 'Training' ? this.startTraining() : this.startSocial();
     }
-    const teams = await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' });
-    if (teams?.[0]) await this.chooseOneOrMany(teams[0]);
+    const { eventType } = chosen;
+    const team =
+      (await this.teams.onlyTeam(user, eventType)) ??
+      (await this.teams.chooseTeam(user, 'event', { eventType }))?.[0];
+    if (team) await this.chooseOneOrMany(team);
   }
 
   async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {

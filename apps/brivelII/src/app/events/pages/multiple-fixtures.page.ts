@@ -71,7 +71,10 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
     const [startDate = -1] = this.dates();
     const made = await this.batches.createMultiple({ ...this.edited(), startDate });
     if (made === 'settings') await this.settings();
-    if (made === 'complete') await this.close();
+    if (made !== 'complete') return;
+    // The calendar behind shows them.
+    this.utils.currentDateSubject.next({ from: 'form', timestamp: startDate });
+    await this.close();
   });
 
   protected async selectDates(): Promise<void> {

@@ -35,15 +35,17 @@ export class ToastService {
     way?: Way,
   ): Promise<void> {
     await this.language.whole();
+    const positionAnchor = barAbove(position);
     const toast = await this.controller.create({
       header: header && this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
       duration: way ? 5000 : 2000,
       position,
-      positionAnchor: barAbove(position),
+      positionAnchor,
       ...(way && { buttons: [{ text: this.language.text(way.text), handler: () => void way.go() }] }),
     });
     await toast.present();
+    positionAnchor?.remove();
   }
 
   /** Stays until the person presses "Ok", unless it has a duration or `keepOpen` is false. Answers once it is gone. */
@@ -57,11 +59,12 @@ export class ToastService {
     id?: string,
   ) {
     await this.language.whole();
+    const positionAnchor = barAbove(position);
     const toast = await this.controller.create({
       header: this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
       position,
-      positionAnchor: barAbove(position),
+      positionAnchor,
       duration: duration || (keepOpen ? undefined : 2000),
       color,
       translucent: !color,
@@ -71,6 +74,7 @@ export class ToastService {
       ...(id && { id }),
     });
     await toast.present();
+    positionAnchor?.remove();
     return toast.onDidDismiss();
   }
 
@@ -85,9 +89,17 @@ export class ToastService {
   }
 }
 
-/** The ways out of a page stay free. */
+/**
+ * The ways out of a page stay free. A space of its own keeps the place: the bar itself may slide away with its modal just
+ * then, and would take the message along.
+ */
 function barAbove(position: Position): HTMLElement | undefined {
   if (position !== 'top') return undefined;
-  const above = document.elementFromPoint?.(innerWidth / 2, 24);
-  return above?.closest<HTMLElement>('ion-header') ?? undefined;
+  const bar = document.elementFromPoint?.(innerWidth / 2, 24)?.closest('ion-header');
+  if (!bar) return undefined;
+  const space = document.createElement('div');
+  const height = `${bar.getBoundingClientRect().bottom}px`;
+  Object.assign(space.style, { position: 'absolute', top: '0', height });
+  document.body.append(space);
+  return space;
 }

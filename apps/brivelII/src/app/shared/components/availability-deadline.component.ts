@@ -75,10 +75,12 @@ export class AvailabilityDeadlineComponent {
 
   protected readonly until = computed(() => this.deadlineTimestamp() ?? answersUntil(this.event()));
   protected readonly now = signal(Date.now());
-  /** What lies further ahead needs its day. */
-  protected readonly format = computed(() =>
-    (this.until() ?? 0) - this.now() < 12 * HOUR ? 'HH:mm' : 'ccc HH:mm',
-  );
+  /** What lies further ahead needs its day, and after a week "Fri" would be taken for the next one. */
+  protected readonly format = computed(() => {
+    const left = (this.until() ?? 0) - this.now();
+    if (left < 12 * HOUR) return 'HH:mm';
+    return left < 6 * 24 * HOUR ? 'ccc HH:mm' : 'ccc d MMM HH:mm';
+  });
 
   private timer?: ReturnType<typeof setTimeout>;
 
