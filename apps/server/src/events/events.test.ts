@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
 import { calendarOf } from './state';
+import { addressed } from './tell';
 
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';
@@ -119,6 +120,14 @@ it('tells the invited people what has changed, and reminds only those who have n
     text: expect.stringContaining('Can you come') as string,
     toPlayer: false,
   });
+});
+
+it('asks parents whether their children can come, by name', () => {
+  expect(addressed('Can you come to Training?', [], true)).toBe('Can you come to Training?');
+  expect(addressed('Can you come to Training?', ['Sami', 'Leila'], true)).toBe(
+    'Can you, Sami and Leila come to Training?',
+  );
+  expect(addressed('You are in the team: vs Oxley', ['Umar'], false)).toBe('Umar is in the team: vs Oxley');
 });
 
 it('invites to a series of trainings in one letter', async () => {

@@ -27,16 +27,14 @@ export function tell(
   userIds: Iterable<number> = calendar.placesOf(event).keys(),
   isNew = false,
 ): void {
-  /** By who reads it: the children whom it concerns. */
+  /** By who reads it: whom it concerns, themselves or their children. */
   const readers = new Map<number, number[]>();
+  const concerns = (reader: number, id: number) => readers.set(reader, [...(readers.get(reader) ?? []), id]);
   for (const id of userIds) {
     const account = world.accounts.get(id);
     const readsAlone = account?.email || account?.mobiles.length;
-    if (readsAlone) readers.set(id, readers.get(id) ?? []);
-    else {
-      for (const parent of world.membership(club, id)?.guardianIds ?? [])
-        readers.set(parent, [...(readers.get(parent) ?? []), id]);
-    }
+    if (readsAlone) concerns(id, id);
+    else for (const parent of world.membership(club, id)?.guardianIds ?? []) concerns(parent, id);
   }
   const at = (time: number) => DateTime.fromMillis(time, { zone: clubRecord.timezone, locale: 'en-GB' });
   const times = [
@@ -49,21 +47,35 @@ export function tell(
   const day = at(event.startDate).toFormat(isFar ? 'cccc d LLLL yyyy' : 'cccc d LLLL');
   const when = [[day, ...times].join(', '), teams, place].filter(Boolean).join(' · ');
   const about = `${when}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
-  for (const [id, dependants] of readers) {
+  for (const [id, people] of readers) {
     if (id === user.userAccountId) continue;
+    const dependants = people.filter((one) => one !== id);
+    const names = dependants.flatMap((one) => world.accounts.get(one)?.firstName ?? []);
+    const line = addressed(text, names, people.includes(id));
     const { email, mobiles = [] } = world.accounts.get(id) ?? {};
     const [mobile] = mobiles;
     const write = (events: string[]) => {
-      const letter = [text, ...events].join('\n\n');
+      const letter = [line, ...events].join('\n\n');
       if (email) world.outbox.mail(email, event.title, letter, clubRecord);
       else if (mobile) world.outbox.text(mobile.number, letter);
     };
     if (isNew)
-      inSeries(waitingOf(world), [club, user.userAccountId, id, event.title, text].join('\n'), about, write);
+      inSeries(waitingOf(world), [club, user.userAccountId, id, event.title, line].join('\n'), about, write);
     else write([about]);
     const news = { ...aboutEvent(event), ...(dependants.length && { dependants }) };
     notificationsOf(world).add(id, club, name, [user.userAccountId], Date.now(), news);
   }
+}
+
+/** "Can you come?" asks a parent whether Umar can, and maybe they themselves. */
+export function addressed(text: string, names: string[], isForReader: boolean): string {
+  if (!names.length) return text;
+  const all = [...(isForReader ? ['you'] : []), ...names];
+  const who = new Intl.ListFormat('en-GB').format(all);
+  const start = who.charAt(0).toUpperCase() + who.slice(1);
+  return text
+    .replace(/^You are\b/, `${start} ${all.length > 1 ? 'are' : 'is'}`)
+    .replace(/^Can you\b/, `Can ${who}`);
 }
 
 function inSeries(

@@ -72,7 +72,7 @@ export class EventSelectionService {
     if (!isPicked || !contact) return;
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const said = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
-    await this.toasts.presentToast(this.language.text(said, { name: contact.firstName }), undefined, {
+    await this.toasts.presentToast(this.language.text(said, { name: fullName(contact) }), undefined, {
       text: 'events.detail.undo',
       go: () =>
         this.work(userAccountId, () => this.events.dropFromEvent(eventFixtureId, userAccountId, notifies)),
