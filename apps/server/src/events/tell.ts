@@ -17,7 +17,7 @@ interface Waiting {
 }
 const waitingOf = areaState(() => new Map<string, Waiting>());
 
-/** Writes to the invited people, or the given ones, and notes it in their app. For children their parents get it. */
+/** Writes to the invited people, or the given ones, and notes it in their app. Of children their parents hear, too. */
 export function tell(
   { calendar, labels }: EventView,
   { world, club, clubRecord, user }: Session,
@@ -30,11 +30,17 @@ export function tell(
   /** By who reads it: whom it concerns, themselves or their children. */
   const readers = new Map<number, number[]>();
   const concerns = (reader: number, id: number) => readers.set(reader, [...(readers.get(reader) ?? []), id]);
-  for (const id of userIds) {
-    const account = world.accounts.get(id);
-    const readsAlone = account?.email || account?.mobiles.length;
-    if (readsAlone) concerns(id, id);
-    else for (const parent of world.membership(club, id)?.guardianIds ?? []) concerns(parent, id);
+  const asked = new Set(userIds);
+  const places = calendar.placesOf(event);
+  for (const id of asked) {
+    const { email, mobiles = [] } = world.accounts.get(id) ?? {};
+    const guardians = world.membership(club, id)?.guardianIds ?? [];
+    for (const guardian of guardians) concerns(guardian, id);
+    // Who is on the team for a child's sake is asked about the child.
+    const isForChild =
+      places.get(id)?.roleInTeam === 'Guardian' &&
+      [...asked].some((child) => world.membership(club, child)?.guardianIds.includes(id));
+    if ((email || mobiles.length) && !isForChild) concerns(id, id);
   }
   const at = (time: number) => DateTime.fromMillis(time, { zone: clubRecord.timezone, locale: 'en-GB' });
   const times = [
