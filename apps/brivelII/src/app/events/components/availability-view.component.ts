@@ -82,13 +82,16 @@ export class AvailabilityViewComponent {
   } as const;
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 
+  protected readonly isMe = computed(
+    () => this.contact().userAccountId === this.rights.currentUser().userAccountId,
+  );
+  protected readonly child = computed(() => ({ name: this.contact().firstName }));
   /** The person's place in the event; undefined for who isn't invited, or while that isn't known. */
   protected readonly place = computed(() => {
     const { userAccountId } = this.contact();
     const { eventUsersData, eventUserStatus } = this.event();
     const invited = eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
-    const isMe = userAccountId === this.rights.currentUser().userAccountId;
-    return invited ?? (isMe ? (eventUserStatus ?? undefined) : undefined);
+    return invited ?? (this.isMe() ? (eventUserStatus ?? undefined) : undefined);
   });
   protected readonly answer = computed(() => this.place()?.responseType ?? undefined);
   protected readonly eventFull = computed(() => freePlacesLeft(this.event()) === 0);
@@ -204,7 +207,9 @@ export class AvailabilityViewComponent {
     const event = this.event();
     if (!this.rights.manages(event)) {
       await (await this.popovers.getTop())?.dismiss();
-      await this.modals.open(eventManagers, { event, managers: await this.managers(), forSelection }, sheet);
+      const child = this.isMe() ? undefined : this.child().name;
+      const inputs = { event, managers: await this.managers(), forSelection, child };
+      await this.modals.open(eventManagers, inputs, sheet);
       return false;
     }
     if (!forSelection) return true;
@@ -243,10 +248,11 @@ export class AvailabilityViewComponent {
 
   private async asksToChange(): Promise<boolean> {
     const text = 'event.doYouWantToChange';
-    const { userAccountId, firstName: name } = this.contact();
-    const isMe = userAccountId === this.rights.currentUser().userAccountId;
+    const { firstName: name } = this.contact();
     const alert = await this.alerts.create({
-      header: isMe ? `${text}.${this.event().eventType}` : this.language.text(`${text}.other`, { name }),
+      header: this.isMe()
+        ? `${text}.${this.event().eventType}`
+        : this.language.text(`${text}.other`, { name }),
       buttons: [
         { text: `${text}.no`, role: 'cancel' },
         { text: `${text}.yes`, role: 'yes' },

@@ -15,7 +15,11 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <ion-content>
       <section>
-        <h2>{{ (forSelection() ? 'event.managers.selected' : 'event.managers.tooLate') | translate }}</h2>
+        @if (forSelection() && child(); as name) {
+          <h2>{{ 'events.detail.isInTeam' | translate: { name } }}</h2>
+        } @else {
+          <h2>{{ (forSelection() ? 'event.managers.selected' : 'event.managers.tooLate') | translate }}</h2>
+        }
         <p class="soft">
           {{ (managers().length ? 'event.managers.ask' : 'event.managers.none') | translate }}
         </p>
@@ -50,6 +54,8 @@ export class EventManagersComponent extends ModalScreen<void> {
   readonly managers = input.required<EventUser[]>();
   /** The person is in the team, and wants out. */
   readonly forSelection = input.required<boolean>();
+  /** The name of whom it is about, when somebody answers for them. */
+  readonly child = input<string>();
 
   constructor() {
     super();
