@@ -243,14 +243,26 @@ class Registration {
       const text = `Welcome to ${club.title}! Open ${link} and log in with this e-mail address: ${registrant.email}`;
       world.outbox.mail(registrant.email, `Welcome to ${club.title}`, text);
     }
+    const registered = players.map(({ userAccountId }) => ({
+      ...placeOf(userAccountId),
+      waiting: !!world.membership(asked.club, userAccountId)?.waiting,
+    }));
+    // Who runs the club hears at once who stands at its door.
+    const administrators = world.members(asked.club).filter(({ administrator }) => administrator);
+    world.push(
+      'registration',
+      asked.club,
+      {
+        userAccountId: registrant!.userAccountId,
+        players: registered.map(({ userAccountId, waiting }) => ({ userAccountId, waiting })),
+      },
+      administrators.map(({ userAccountId }) => userAccountId),
+    );
     return {
       userAccountId: registrant!.userAccountId,
       userHash: this.hashFor(registrant!),
       mobileNumber: registrant!.mobiles[0]?.number ?? '',
-      players: players.map(({ userAccountId }) => ({
-        ...placeOf(userAccountId),
-        waiting: !!world.membership(asked.club, userAccountId)?.waiting,
-      })),
+      players: registered,
       guardians: guardians.map((account) => ({
         ...placeOf(account.userAccountId),
         userHash: this.hashFor(account),

@@ -18,10 +18,13 @@ import {
   defer,
   distinctUntilChanged,
   filter,
+  first,
   from,
   map,
+  merge,
   type Observable,
   of,
+  startWith,
   switchMap,
 } from 'rxjs';
 import { ContactLabels } from './contact-labels';
@@ -41,6 +44,28 @@ type Member = Pick<
 @Injectable({ providedIn: 'root' })
 export class ContactLabelService extends ContactLabels {
   private readonly waitingList = this.clubs.hold<{ at: number; answer: Promise<Contact[] | false> }>();
+
+  /** Who waits for the signed-in person to be let in, again whenever somebody came or was let in. */
+  readonly whoWaits: Observable<Contact[]> = this.clubs.eachClub.pipe(
+    switchMap(({ addressBookId }) =>
+      this.waitingList.pipe(
+        filter((held) => !held),
+        startWith(undefined),
+        // After a change of club, the person's record in it comes last.
+        switchMap(() => this.user.currentUser.pipe(first((user) => user.addressBookId === addressBookId))),
+        switchMap((user) => this.getWaitingRoomUsers(user)),
+        startWith([]),
+      ),
+    ),
+  );
+
+  constructor() {
+    super();
+    // Another administrator may let them in.
+    merge(this.wss.pushes('registration'), this.wss.pushes('acceptedUser')).subscribe(() =>
+      this.forgetWaiting(),
+    );
+  }
 
   /** The labels between the first one that a member manages and the asked one: teams, or of all kinds. */
   findManagerLabels(

@@ -173,13 +173,9 @@ export class ContactsPage {
   protected readonly alone = computed(
     () => this.canInvite() && !this.stillLoading() && this.contacts()!.length < 2,
   );
-  private readonly askedAgain = signal(0);
-  private readonly asksWho = computed(() => (this.alone() ? this.askedAgain() : -1));
   /** The first family may stand at the door. */
   protected readonly waiting = toSignal(
-    toObservable(this.asksWho).pipe(
-      switchMap((asks) => (asks < 0 ? of([]) : this.labelService.getWaitingRoomUsers(this.currentUser()))),
-    ),
+    toObservable(this.alone).pipe(switchMap((alone) => (alone ? this.labelService.whoWaits : of([])))),
   );
 
   protected readonly currentSearch = signal('');
@@ -333,7 +329,6 @@ export class ContactsPage {
   protected async letIn(): Promise<void> {
     await this.waitingRoom?.(this.injector);
     this.labelService.forgetWaiting();
-    this.askedAgain.update((times) => times + 1);
   }
 
   /** Somebody who isn't in the club yet. */

@@ -251,8 +251,8 @@ export class NotificationService {
 
   private async checkMembers(): Promise<void> {
     if (!(await this.rights.may('clubAdmin'))) return;
-    await this.checkForUnAllocated();
-    await this.checkWaitingRoom();
+    // The first one has nothing to say, nor an end, as long as the founder is alone in the club.
+    await Promise.all([this.checkForUnAllocated(), this.checkWaitingRoom()]);
   }
 
   private isCurrent({ club }: { club: string }): boolean {
@@ -279,8 +279,7 @@ export class NotificationService {
 
   private followPushes(): void {
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
-      const isAdministrator = this.rights.rights().clubAdmin;
-      if (userAccountId && isAdministrator) this.quietly(this.welcome(userAccountId, players));
+      if (userAccountId) this.quietly(this.welcome(userAccountId, players));
     });
     this.wss
       .pushes('vimblyGenerate', { everyClub: true })
@@ -293,6 +292,7 @@ export class NotificationService {
 
   /** Somebody joined the club. */
   private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
+    if (!(await this.rights.may('clubAdmin'))) return;
     for (const player of players) {
       const [contact] = await this.book.getMissingContact(player.userAccountId);
       if (contact) this.registered.next(contact);
@@ -300,7 +300,6 @@ export class NotificationService {
     const [contact] = await this.book.getMissingContact(userAccountId);
     if (!contact) return;
     this.registered.next(contact);
-    this.cls.forgetWaiting();
     await this.checkMembers();
     if (players[0]?.waiting && !location.href.includes('/fullPreview')) {
       void this.toasts.presentToast('notifications.newInWaitingRoom');
