@@ -25,26 +25,47 @@ test('an administrator lets in who waits, and they hear of it at once', async ({
 test.describe('in a club that was made today', () => {
   test.use({ as: '' });
 
-  test('its founder hears at once who stands at the door', async ({ page, pageOf, server }) => {
-    const club = await makeClub(server.world);
-    for (const member of server.world.members(club)) {
-      if (!member.administrator) server.world.leave(club, member.userAccountId);
+  test('a family comes to the door, its founder hears of it at once, and lets them in one by one', async ({
+    page,
+    pageOf,
+    server: { world },
+  }) => {
+    const club = await makeClub(world);
+    for (const member of world.members(club)) {
+      if (!member.administrator) world.leave(club, member.userAccountId);
     }
     const founder = await pageOf('Marta López', club);
     await founder.goto('/app/dashboard');
     await expect(founder.getByRole('heading', { name: /Welcome to Brivel/ })).toBeVisible();
 
-    const child = { firstName: 'Leo', lastName: 'Ruiz', email: '', mobileNumber: '', address: {} };
-    const mother = { ...child, firstName: 'Ana', email: 'ana@people.example' };
-    const registration = { uuid: crypto.randomUUID(), club, players: [child], guardians: [mother] };
-    const registrationLabelIds = server.world.teamsOf(club).map(({ teamId }) => teamId);
-    for (const person of [child, mother]) Object.assign(person, { registrationLabelIds });
+    const registrationLabelIds = world.teamsOf(club).map(({ teamId }) => teamId);
+    const person = { lastName: 'Ruiz', email: '', mobileNumber: '', address: {}, registrationLabelIds };
+    const registration = {
+      ...{ uuid: crypto.randomUUID(), club },
+      players: ['Leo', 'Mia'].map((firstName) => ({ ...person, firstName, dateOfBirth: '12062016' })),
+      guardians: [{ ...person, firstName: 'Ana', email: 'ana@people.example' }],
+    };
     const answer = await page.request.post('/brivel/Club/SaveRegistration.do', {
       form: { registration: JSON.stringify(registration) },
     });
     expect(answer.ok()).toBe(true);
+    await expect(founder.getByRole('heading', { name: '2 people wait to be let in' })).toBeVisible();
+    await expect(founder.locator('ion-badge', { hasText: /^1/ }).filter({ visible: true })).toBeVisible();
 
-    await expect(founder.getByRole('heading', { name: 'One person waits to be let in' })).toBeVisible();
-    await expect(founder.getByRole('tab', { name: /Notifications.*1/ })).toBeVisible();
+    const mother = await pageOf('Ana Ruiz', club);
+    await mother.goto('/club/waiting');
+    await mother.getByLabel('Your message to the club').fill('We live next door.');
+    await mother.getByRole('button', { name: 'Send request' }).click();
+    await mother.getByRole('button', { name: 'Not now' }).click();
+
+    await founder.getByRole('button', { name: 'Let them in' }).click();
+    for (const name of ['Leo', 'Mia']) {
+      const request = founder.locator('article', { hasText: `${name} Ruiz` });
+      await expect(request).toContainText('Ana: We live next door.');
+      await request.getByRole('button', { name: 'Let in' }).click();
+      await expect(request).toContainText(`${name} is in`);
+      if (name === 'Leo') await expect(mother.getByText('Dependant (1)')).toBeVisible();
+    }
+    await expect(mother.getByRole('heading', { name: 'You are in!' })).toBeVisible();
   });
 });

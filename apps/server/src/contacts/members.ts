@@ -483,9 +483,11 @@ function changeAddress(
   inviteToPlanned(session.world, member, teamIds);
   const contact = new Contacts(session.world, session.club).contact(member);
   tellAccepted(session, member);
+  // A child has no phone of their own.
+  const own = [member.userAccountId, ...member.guardianIds];
   const concerned = session.world
     .members(session.club)
-    .filter(({ administrator, userAccountId }) => administrator || userAccountId === member.userAccountId);
+    .filter(({ administrator, userAccountId }) => administrator || own.includes(userAccountId));
   session.push(
     'acceptedUser',
     { contact },

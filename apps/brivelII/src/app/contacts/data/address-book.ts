@@ -107,7 +107,7 @@ export abstract class AddressBook {
       .subscribe(() => this.quietly(this.mergeArrived()));
     this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
     merge(this.wss.pushes('acceptedUser'), this.wss.pushes('activateUser'))
-      .pipe(filter(({ contact }) => !!this.stored.get(contact.userAccountId)))
+      .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
       .subscribe(({ contact }) => this.pushContactsToMerge([contact]));
   }
 

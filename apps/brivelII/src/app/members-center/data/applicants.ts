@@ -1,4 +1,4 @@
-import { isDeletedMember, isLive } from '@common/members';
+import { isDeletedMember, isLive, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 export interface Applicant {
@@ -28,6 +28,21 @@ export function applicantsOf(
     open: all.filter((one) => !isDeclined(one)),
     declined: all.filter(isDeclined),
     sections: [...sections.values()],
+  };
+}
+
+/** Who answers for an applicant, and what the family wrote to the club: a parent's words count for the child, too. */
+export function familyOf(
+  { address, addressBookId, guardians }: Contact,
+  find: (userAccountId: number) => Contact | undefined,
+): { guardians: string; message: string } {
+  const found = relativeIds(guardians, addressBookId).flatMap((id) => find(id) ?? []);
+  const words = found.flatMap(({ firstName, address: own }) =>
+    own?.waitingData?.message ? `${firstName}: ${own.waitingData.message}` : [],
+  );
+  return {
+    guardians: found.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', '),
+    message: address.waitingData?.message || words.join('\n'),
   };
 }
 

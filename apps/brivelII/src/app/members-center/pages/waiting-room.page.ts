@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { memberProfile } from '@app/member/member.screens';
 import { MemberContactService } from '@app/member/data/member-contact.service';
 import { MemberProfileService } from '@app/member/data/member-profile.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -28,7 +29,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, filter, firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
-import { type Applicant, applicantsOf, isIn } from '../data/applicants';
+import { type Applicant, applicantsOf, familyOf, isIn } from '../data/applicants';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
 const MINUTE = 60_000;
@@ -54,6 +55,7 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly admins = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly applicantForms = inject(ApplicantFormsService);
+  private readonly book = inject(AddressBookService);
   private readonly contacting = inject(MemberContactService);
   private readonly dates = inject(DateTimeService);
   private readonly decisions = inject(WaitingDecisionService);
@@ -70,6 +72,7 @@ export class WaitingRoomPage implements OnDestroy {
   readonly inModal = input(false);
 
   private readonly known = toSignal(this.labelService.currentContactLabels);
+  private readonly everybody = toSignal(this.book.viewAddressBook);
   private readonly contactLabels = computed(() => labelsById(this.known() ?? []));
   private readonly waiting = signal<Contact[] | undefined>(undefined);
   protected readonly isKnown = computed(() => !!this.waiting());
@@ -96,6 +99,15 @@ export class WaitingRoomPage implements OnDestroy {
     const kept = new Set(found);
     return shown.filter(({ contact }) => kept.has(contact));
   });
+  protected readonly families = computed(() => {
+    this.everybody();
+    return new Map(
+      this.all().open.map(({ contact }) => [
+        contact.userAccountId,
+        familyOf(contact, (id) => this.book.getContactSync(id)),
+      ]),
+    );
+  });
   protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
 
   /** Undefined until it is known. */
@@ -113,7 +125,11 @@ export class WaitingRoomPage implements OnDestroy {
     this.labelService.forgetWaiting();
     this.waiting.set(await firstValueFrom(this.labelService.getWaitingRoomUsers(user)));
     this.decided.set(new Map());
-    if (this.waiting()?.length) this.forms.set((await this.applicantForms.check()) ?? this.forms());
+    const applicants = this.waiting() ?? [];
+    const guardians = applicants.flatMap((one) => relativeIds(one.guardians, one.addressBookId));
+    // They may have written since they came.
+    void this.book.getMissingContactList([...new Set(guardians)]);
+    if (applicants.length) this.forms.set((await this.applicantForms.check()) ?? this.forms());
   });
   protected readonly deciding = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
     this.decide(contact, decision),

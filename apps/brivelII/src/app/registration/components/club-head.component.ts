@@ -11,7 +11,7 @@ import { WearsClubDirective } from './wears-club.directive';
   template: `
     <app-club-crest [club]="club()" [appWearsClub]="club()" />
     <div>
-      <h1>{{ club().title }}</h1>
+      <h1 [class.long]="club().title.length > 24">{{ club().title }}</h1>
       <p>{{ 'registration.poweredBy' | translate }} <strong>Brivel</strong></p>
     </div>
   `,
@@ -30,6 +30,9 @@ import { WearsClubDirective } from './wears-club.directive';
       font: var(--kit-score);
       text-wrap: balance;
       overflow-wrap: anywhere;
+    }
+    .long {
+      font: var(--kit-page);
     }
     p {
       font: var(--text-small);

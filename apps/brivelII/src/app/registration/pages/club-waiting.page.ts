@@ -175,7 +175,8 @@ export class ClubWaitingPage {
   private async doRefresh(): Promise<void> {
     await this.account.getFreshUserDetails();
     await this.account.setCurrentClubByCode(this.currentClub().club);
-    await this.book.getMissingContact(this.currentUser().userAccountId, true);
+    const family = [this.currentUser(), ...this.dependants()];
+    await this.book.getMissingContactList(family.map(({ userAccountId }) => userAccountId));
   }
 
   /** Who waits has time for what the club wants to know. Once for each club. */
