@@ -20,6 +20,13 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await expect(page.getByText('+447700900777')).toBeVisible();
   await proveNumber(page, server.world);
 
+  await page.getByLabel('TEAM NAME').first().fill('Fifteen');
+  await page.getByLabel('TEAM NAME').first().press('Enter');
+  await page.keyboard.type('A mistake');
+  await next(page);
+  // Who goes back finds them there, and changes the club's own.
+  await page.getByRole('button', { name: 'Back' }).click();
+  await page.getByRole('button', { name: /A mistake/ }).click();
   await page.getByLabel('TEAM NAME').first().fill('First fifteen');
   await next(page);
   await page.getByRole('button', { name: 'Invite Members Later' }).click();

@@ -7,12 +7,20 @@ const date = Date.UTC(2025, 8, 1, 12);
 const format = (time: number, pattern: string) => DateTime.fromMillis(time).toFormat(pattern);
 
 it.each([
-  [{ sportCodeId: 1011, juniorCutOffDate: date }, true, '01/09/2025'],
-  [{ sportCodeId: 1011, juniorCutOffDate: date }, false, undefined],
-  [{ sportCodeId: 1011, juniorCutOffDate: -1 }, true, undefined],
-  [{ sportCodeId: 1001, juniorCutOffDate: date }, false, '1 Sep 25'],
-  [{ sportCodeId: 1001, juniorCutOffDate: undefined }, true, '1/08/2024'],
-])('names the day of %o', ({ sportCodeId, juniorCutOffDate }, usual, expected) => {
+  [1011, date, true, '01/09/2025'],
+  [1011, date, false, undefined],
+  [1011, -1, true, undefined],
+  [1001, date, false, '1 Sep 25'],
+])('names the day of sport %i and date %i', (sportCodeId, juniorCutOffDate, usual, expected) => {
   const club = { sportCodeId, countryCode: 'GB', registrationSettings: { juniorCutOffDate } };
   expect(cutOffDates(club as unknown as ClubRecord, usual, format)).toBe(expected);
+});
+
+it.each([
+  ['2024-12-24', '1/08/2024'],
+  ['2026-07-31', '1/08/2025'],
+  ['2026-08-01', '1/08/2026'],
+])('counts the ages of hockey players on %s from the start of their season', (today, expected) => {
+  const club = { sportCodeId: 1001, countryCode: 'gb' } as ClubRecord;
+  expect(cutOffDates(club, true, format, new Date(`${today}T12:00`))).toBe(expected);
 });

@@ -18,6 +18,9 @@ import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { countryNames } from '../data/country-names';
 import { ModalScreen } from '../modal.service';
 
+/** Whoever lives in one of its countries may look for the whole kingdom. */
+const alsoCalled: Record<string, string> = { GB: 'UK, Great Britain, Gran Bretaña', US: 'USA' };
+
 /** Finds one country among all, in the person's language. */
 @Component({
   selector: 'app-choose-country',
@@ -41,13 +44,18 @@ export class ChooseCountryPage extends ModalScreen<Country> {
   protected readonly search = signal('');
   private readonly named = computed(() => {
     const nameOf = countryNames(this.language);
-    const all = countries.map((country) => ({ ...country, shown: nameOf(country) }));
+    const regions = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
+    const all = countries.map((country) => {
+      const shown = nameOf(country);
+      const names = [shown, regions.of(country.code), alsoCalled[country.code]];
+      return { ...country, shown, searched: plain(names.join(' ')) };
+    });
     return all.sort((one, other) => one.shown.localeCompare(other.shown, this.language.locale()));
   });
   protected readonly found = computed(() => {
     const wanted = plain(this.search());
     const all = this.named();
-    if (wanted) return all.filter(({ shown }) => plain(shown).includes(wanted));
+    if (wanted) return all.filter(({ searched }) => searched.includes(wanted));
     return [...this.first().flatMap((first) => all.find(({ id }) => id === first) ?? []), ...all];
   });
 

@@ -1,4 +1,4 @@
-import { Component, computed, inject, output, signal } from '@angular/core';
+import { Component, computed, inject, output, signal, viewChildren } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -12,6 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { countries } from '@common/countries';
 import { Environment } from '@common/environment';
+import type { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCreation, type GroupType, shortestName } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
@@ -77,7 +78,10 @@ export class CreateClubComponent {
 
   // Step 4
   protected readonly teamsMissing = computed(
-    () => !this.creation.listTeam()[0]?.teamName.trim() || this.creation.anyTeamLessThan5(),
+    () =>
+      !this.creation.listTeam()[0]?.teamName.trim() ||
+      this.creation.anyTeamLessThan5() ||
+      this.creation.hasTeamTwice(),
   );
 
   // Step 5
@@ -104,6 +108,8 @@ export class CreateClubComponent {
 
   protected selectClub = this.joining.selectClub.bind(this.joining);
 
+  private readonly teamFields = viewChildren<IonInput>('teamField');
+
   /** The last row is always there for one more team. */
   protected nameTeam(index: number, teamName: string): void {
     const teams = this.creation.listTeam().map((team, at) => (at === index ? { ...team, teamName } : team));
@@ -111,9 +117,9 @@ export class CreateClubComponent {
     this.creation.listTeam.set(teams);
   }
 
-  protected removeTeam(index: number): void {
-    const teams = this.creation.listTeam().filter((_, at) => at !== index);
-    this.creation.listTeam.set(teams.length ? teams : [{ teamName: '' }]);
+  /** Enter, or the "next" key of a phone. */
+  protected async toNextTeam(index: number): Promise<void> {
+    await this.teamFields()[index + 1]?.setFocus();
   }
 
   protected async copyLink(link: string, field: HTMLInputElement): Promise<void> {

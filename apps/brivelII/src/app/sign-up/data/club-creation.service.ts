@@ -145,10 +145,19 @@ export class ClubCreation {
       .slice(0, 20);
   });
 
-  readonly listTeam = signal<{ teamName: string; contactLabelId?: number }[]>([{ teamName: '' }]);
+  /** `made`: the name under which the club has the team already. */
+  readonly listTeam = signal<{ teamName: string; contactLabelId?: number; made?: string }[]>([
+    { teamName: '' },
+  ]);
   readonly anyTeamLessThan5 = computed(() =>
     this.listTeam().some(({ teamName }) => !!teamName.trim() && teamName.trim().length < shortestName),
   );
+
+  /** Newcomers couldn't tell them apart. */
+  readonly hasTeamTwice = computed(() => {
+    const names = this.listTeam().flatMap(({ teamName }) => teamName.trim().toLowerCase() || []);
+    return new Set(names).size < names.length;
+  });
 
   /** The link into the club was copied or handed on. */
   readonly clickedShare = signal(false);
@@ -450,21 +459,35 @@ export class ClubCreation {
     this.signUpStep.set(5);
   }
 
+  /** Also one that the club has already, since somebody may go back to this step. */
+  async removeTeam(index: number): Promise<void> {
+    const before = this.listTeam();
+    const left = before.filter((_, at) => at !== index);
+    this.listTeam.set(left.length ? left : [{ teamName: '' }]);
+    const id = before[index]?.contactLabelId;
+    if (id && (await this.labels.deleteContactLabel(id)) !== 'Success') this.listTeam.set(before);
+  }
+
   private async saveTeams(): Promise<boolean> {
-    const teams = [...this.listTeam()];
-    for (const [index, { teamName, contactLabelId }] of teams.entries()) {
-      if (contactLabelId || !teamName.trim()) continue;
+    for (const team of this.listTeam()) {
+      const { contactLabelId, made } = team;
+      const name = team.teamName.trim();
+      if (name === (made ?? '')) continue;
+      if (!name) {
+        await this.removeTeam(this.listTeam().indexOf(team));
+        continue;
+      }
       const label = await this.labels.updateContactLabel({
-        contactLabelId: -1,
-        name: teamName.trim(),
+        contactLabelId: contactLabelId ?? -1,
+        name,
         parentContactLabelId: 0,
         displayTeam: true,
         displayRegistration: true,
         sportCodeId: this.currentClub()?.sportCodeId ?? 0,
       });
       if (!label) return false;
-      teams[index] = { teamName, contactLabelId: label.contactLabelId };
-      this.listTeam.set([...teams]);
+      const saved = { teamName: name, contactLabelId: label.contactLabelId, made: name };
+      this.listTeam.update((teams) => teams.map((one) => (one === team ? saved : one)));
     }
     return true;
   }
