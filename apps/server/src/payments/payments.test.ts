@@ -466,6 +466,9 @@ it('shows who keeps the books of a section what its members were asked, and noth
       return teamId === juniors.teamId || team?.parentId === juniors.teamId;
     });
   expect(shown.every(isJunior)).toBe(true);
+  // What a mother owes to the women's team is none of the juniors' business.
+  expect(all.some(({ userAccountId }) => userAccountId === id('Noor Haddad'))).toBe(true);
+  expect(shown.some(({ userAccountId }) => userAccountId === id('Noor Haddad'))).toBe(false);
   const filter = { clubSeasonId: -1, startDate: -1, endDate: -1 };
   await expect(ask('Wren Ito', 'treasurerMatchFeeSummary', filter)).resolves.toBeTruthy();
 });

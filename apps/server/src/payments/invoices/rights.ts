@@ -36,12 +36,13 @@ function teamsOfSections(session: Session): ReadonlySet<number> {
   return teams;
 }
 
+/** Whoever plays or helps there. Parents are on a team for their children's sake, and owe others on their own account. */
 function inOwnSections(session: Session): Set<number> {
   const teams = teamsOfSections(session);
   const members = teams.size ? session.world.members(session.club) : [];
   return new Set(
     members
-      .filter(({ roles }) => roles.some(({ teamId }) => teams.has(teamId)))
+      .filter(({ roles }) => roles.some(({ teamId, name }) => teams.has(teamId) && name !== 'Guardian'))
       .map(({ userAccountId }) => userAccountId),
   );
 }
@@ -51,20 +52,35 @@ export function reportedTo(session: Session): (invoice: Invoice) => boolean {
   if (session.treasurer) return () => true;
   const members = session.member.noPayments ? new Set<number>() : inOwnSections(session);
   insist(members.size, 'Only treasurers can do this');
-  return ({ userAccountId }) => members.has(userAccountId);
+  return isForSome(members);
 }
 
-/** The same for many invoices of few people. */
+/** Parents pay for their children, so who pays isn't always who has it. */
+const isForSome =
+  (members: Pick<ReadonlySet<number>, 'has'>) =>
+  ({ userAccountId, stripeInvoiceItems }: Invoice): boolean =>
+    stripeInvoiceItems.length
+      ? stripeInvoiceItems.some((item) =>
+          members.has(item.userAccountId > 0 ? item.userAccountId : userAccountId),
+        )
+      : members.has(userAccountId);
+
+/** The same of who looks after a team, with what their own family was asked. */
 export function seenBy(session: Session): (invoice: Invoice) => boolean {
   if (session.treasurer) return () => true;
+  const { world, club } = session;
   const people = new Map<number, boolean>();
-  const ofSections = session.member.noPayments ? new Set<number>() : inOwnSections(session);
-  return ({ userAccountId }) => {
+  const isSeen = (id: number) => {
     const known =
-      people.get(userAccountId) ?? (ofSections.has(userAccountId) || maySee(session, userAccountId));
-    people.set(userAccountId, known);
+      people.get(id) ??
+      (session.speaksFor(id) ||
+        !!world
+          .membership(club, id)
+          ?.roles.some(({ teamId, name }) => name !== 'Guardian' && collectsFor(session, teamId)));
+    people.set(id, known);
     return known;
   };
+  return isForSome({ has: isSeen });
 }
 
 export function insistTreasurer(session: Session): void {

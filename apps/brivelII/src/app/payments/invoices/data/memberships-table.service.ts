@@ -6,12 +6,21 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import type { MembershipFilter } from '@app/shared/data/pane-messages';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
-import { fullName, isCurrent, isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
+import {
+  fullName,
+  isCurrent,
+  isDeletedMember,
+  isLive,
+  labelsById,
+  treasurerLabelIds,
+  withLabelsBelow,
+} from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -108,11 +117,18 @@ export class MembershipsTableService {
   /** Ticks only say to whom, then. */
   readonly isWriting = signal(false);
 
+  private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  /** Those chosen. Of others than their own a section's treasurer doesn't know who has paid. None for the whole club. */
+  private readonly sectionIds = computed(() => {
+    const chosen = (this.sections() ?? []).map(({ contactLabelId }) => contactLabelId);
+    if (chosen.length || this.rights().keepsMoney) return chosen;
+    return [...treasurerLabelIds(this.me().addressLabels, this.labels())];
+  });
   private readonly inScope = computed(() => {
     const [labels, club] = [this.labels(), this.club()];
     const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
     const scope = {
-      sectionIds: withLabelsBelow(ids(this.sections() ?? []), labels),
+      sectionIds: withLabelsBelow(this.sectionIds(), labels),
       excludedIds: withLabelsBelow(ids(this.centre.regExclusionGroups), labels),
       labels,
       excludeManagers: this.filters().excludeManagers,
@@ -130,15 +146,17 @@ export class MembershipsTableService {
     // A new club has no teams yet.
     if (!report || !this.members() || !this.allLabels()) return undefined;
     const byMember = invoicesByMember(report);
-    const rows = this.inScope().map((member) =>
-      membershipRow(member, byMember.get(member.userAccountId) ?? [], this.writing()),
-    );
+    // An earlier season had other sections. Who keeps the books of one today sees then what they were told.
+    const isSure = this.rights().keepsMoney || this.sectionIds().length > 0;
+    const rows = this.inScope()
+      .filter(({ userAccountId }) => isSure || byMember.has(userAccountId))
+      .map((member) => membershipRow(member, byMember.get(member.userAccountId) ?? [], this.writing()));
     return this.filters().showDeleted ? [...rows, ...this.deleted()] : rows;
   });
   /** What those were asked who have left. Nobody knows of which section they were. */
   private readonly deleted = computed<MembershipRow[]>(() => {
     const report = this.report();
-    const isWholeClub = !this.sections()?.length && !this.centre.regExclusionGroups.length;
+    const isWholeClub = !this.sectionIds().length && !this.centre.regExclusionGroups.length;
     if (!report || !this.members() || !isWholeClub) return [];
     const isMember = (id: number) => {
       const known = this.byId().get(id);

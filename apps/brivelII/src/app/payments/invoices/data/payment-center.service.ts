@@ -15,7 +15,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { fullName, isCurrent, isLive } from '@common/members';
+import { fullName, isCurrent, isLive, labelsById, treasurerLabelIds } from '@common/members';
 import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -194,9 +194,24 @@ export class PaymentCenterService {
     return labels.filter((label) => label.displayAddressBook && isLive(label) && isCurrent(label));
   }
 
+  /** The sections of which the person keeps the books; all for who keeps those of the club. */
+  async getClubSectionsIKeep(): Promise<ContactLabel[]> {
+    const labels = await firstKnown(this.labels.getTeamsIManage([], true, undefined, true));
+    const kept = this.rights().keepsMoney
+      ? undefined
+      : treasurerLabelIds(this.account.getCurrentUser().addressLabels, labelsById(labels));
+    return labels.filter(
+      (label) =>
+        label.displayAddressBook &&
+        isLive(label) &&
+        isCurrent(label) &&
+        (!kept || kept.has(label.contactLabelId)),
+    );
+  }
+
   /** Asks which sections the tables show. False when there is nothing to choose from. */
-  async clubSectionMenu(): Promise<boolean> {
-    const sections = await this.getClubSectionsIManage();
+  async clubSectionMenu(isAboutMoney = false): Promise<boolean> {
+    const sections = await (isAboutMoney ? this.getClubSectionsIKeep() : this.getClubSectionsIManage());
     if (sections.length < 2) return false;
     const inputs = { sections, chosen: this.clubSection.value ?? [], excluded: this.regExclusionGroups };
     const choice = await this.modals.open(clubSections, inputs, sheet);

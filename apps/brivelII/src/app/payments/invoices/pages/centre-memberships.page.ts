@@ -1,4 +1,14 @@
-import { Component, computed, effect, ElementRef, inject, Injector, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  Injector,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -176,7 +186,7 @@ export class PaymentCentreMembershipsPage {
   private async offerSections(): Promise<void> {
     if (this.table.sections() || this.hasNoSeason()) return;
     this.centre.setCurrentClubSection([]);
-    if (await this.centre.clubSectionMenu()) return;
+    if (await this.centre.clubSectionMenu(true)) return;
     const labels = this.table.allLabels() ?? [];
     if (!labels.length || labels.some((label) => label.displayAddressBook && isLive(label))) return;
     const alert = await this.alerts.create({
@@ -191,8 +201,14 @@ export class PaymentCentreMembershipsPage {
     }
   }
 
+  /** Who keeps the books of a single one has no choice. */
+  protected readonly kept = resource({
+    params: () => this.table.club().club || undefined,
+    loader: () => this.centre.getClubSectionsIKeep(),
+  });
+
   protected chooseSections(): Promise<boolean> {
-    return this.centre.clubSectionMenu();
+    return this.centre.clubSectionMenu(true);
   }
 
   protected async changeSeason(): Promise<void> {

@@ -58,7 +58,7 @@ export class MatchFeeTicketsPage {
   /** Who looks after a single one has no choice. */
   protected readonly managed = resource({
     params: () => this.club().club || undefined,
-    loader: () => this.centre.getClubSectionsIManage(),
+    loader: () => this.centre.getClubSectionsIKeep(),
   });
   protected readonly sectionNames = computed(() =>
     (this.sections() ?? []).map(({ name }) => name).join(', '),
@@ -141,7 +141,7 @@ export class MatchFeeTicketsPage {
   }
 
   protected chooseSections(): Promise<boolean> {
-    return this.centre.clubSectionMenu();
+    return this.centre.clubSectionMenu(true);
   }
 
   protected async changeTeam(contactLabelId: unknown): Promise<void> {
