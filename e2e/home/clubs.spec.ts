@@ -62,3 +62,19 @@ test('a link to an event opens it in its club, whichever was open', async ({ pag
   await expect(page.getByText('Walking Netball').last()).toBeVisible();
   await expect(page).toHaveURL(new RegExp(`/events/open(-md)?/${eventFixtureId}$`));
 });
+
+test('who is taken out of the club that is open is told, and goes on in another', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/dashboard');
+  await expect(page.locator('.band').getByText('Saltmarsh Athletic')).toBeVisible();
+  await page.waitForLoadState('networkidle');
+  server.world.leave('saltmarsh', server.world.personNamed('Noor Haddad').userAccountId);
+  await page
+    .getByRole('link', { name: 'Calendar', exact: true })
+    .or(page.getByRole('tab', { name: 'Calendar', exact: true }))
+    .click();
+  await expect(page.getByText('User not linked to this club, Saltmarsh Athletic')).toBeVisible();
+  await expect(page.getByText('Walking Netball').filter({ visible: true }).first()).toBeVisible();
+});

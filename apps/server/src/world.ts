@@ -128,6 +128,9 @@ export class World {
   /** The names of a person's connections, one for each device that is there now. */
   devicesOf: (userAccountId: number) => string[] = () => [];
 
+  /** What an area does when somebody is no longer in a club. */
+  readonly followLeaving: ((club: string, userAccountId: number) => void)[] = [];
+
   /** Where the app is served, for links in mails. Set by the server. */
   origin = '';
 
@@ -294,6 +297,7 @@ export class World {
 
   leave(club: string, userAccountId: number): void {
     this.memberships.get(club)?.delete(userAccountId);
+    for (const follow of this.followLeaving) follow(club, userAccountId);
   }
 
   /** Puts a member on a team; a second time it changes the role there. */

@@ -73,6 +73,8 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
   await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'He is gone' });
   expect(await texts('Bo Li')).toEqual(['Welcome']);
   expect(await ask('Bo Li', 'sendMessage', { ...said, ...key })).toContain('no longer');
+  world.leave('saltmarsh', id('Wren Ito'));
+  expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');
 });
 
 it('hides a deleted message from all but its sender and administrators', async () => {

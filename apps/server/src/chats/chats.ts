@@ -105,6 +105,22 @@ export class Chats {
     return member;
   }
 
+  /** Takes somebody out of it. What was written until then they may go on reading. */
+  leave(chat: Chat, member: ConversationUser): void {
+    const now = Date.now();
+    member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
+    chat.edited = now;
+  }
+
+  /** Who is no longer in the club reads no more of what its groups write. */
+  leaveClub(club: string, userAccountId: number): void {
+    for (const chat of this.all.values()) {
+      if (chat.club !== club || chat.record.conversationType === 'Standard') continue;
+      const member = chat.members.find((other) => other.userAccountId === userAccountId);
+      if (member && takesPart(member)) this.leave(chat, member);
+    }
+  }
+
   /** Adds a message behind the last one. */
   add(chat: Chat, message: NewMessage, time = Date.now()): ConversationMessage {
     const last = chat.messages.at(-1);

@@ -55,13 +55,11 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 
   conversationRemoveUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
-    const { chat } = takingPart(key, session);
+    const { chats, chat } = takingPart(key, session);
     insist(isOpenGroup(chat), 'Nobody can leave this conversation');
     const leaving = chat.members.find(({ userAccountId }) => userAccountId === targetUserAccountId);
     insist(leaving && takesPart(leaving), 'There is no such member');
-    const now = Date.now();
-    leaving.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
-    chat.edited = now;
+    chats.leave(chat, leaving);
     return { conversationUser: leaving };
   }),
 

@@ -5,5 +5,6 @@ import { seedChats } from './demo';
 export const chatsOf = areaState((world) => {
   const chats = new Chats(world);
   seedChats(world, chats);
+  world.followLeaving.push((club, userAccountId) => chats.leaveClub(club, userAccountId));
   return chats;
 });

@@ -72,7 +72,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
         clubs.getClubs().map((known) => (known.club === code ? record : known)),
         code,
       ),
-    getFreshUserDetails: vi.fn(),
+    getFreshUserDetails: vi.fn(async () => undefined),
     reinit: vi.fn(),
     login: vi.fn(),
     logout: vi.fn(),
@@ -80,6 +80,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   const connection = {
     uuid: 'this device',
     persistedQueue: new BehaviorSubject([]),
+    refusals: new Subject<string>(),
     request: async (method: string, fields: object, { club: named, uuid }: RequestOptions = {}) => {
       const { club: current } = clubs.getCurrentClub();
       const code = named ?? current;
@@ -97,7 +98,10 @@ export async function signIn(name: string, { world = new World(), store }: Optio
         if (++unanswered > 1) throw new RequestError('No answer', 'late');
       }
       const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
-      if (responseType === 'error') throw new RequestError(responseMessage, 'refused', responseData);
+      if (responseType === 'error') {
+        connection.refusals.next(code);
+        throw new RequestError(responseMessage, 'refused', responseData);
+      }
       if (!named && code !== clubs.getCurrentClub().club)
         throw new RequestError('The club was changed', 'club');
       return responseData;

@@ -1,4 +1,5 @@
 import { inject } from '@angular/core';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -34,6 +35,8 @@ const SYNC_PAUSE = 2000;
 const START_UP = 60_000;
 /** Nobody is asked for again sooner: who is unknown may stay so. */
 const ASK_AGAIN = 60_000;
+/** Between two looks at what changed in the club while it is open. */
+const LOOK_AGAIN = 60_000;
 /** So many missing members are asked for together. */
 const BATCH = 50;
 
@@ -49,6 +52,7 @@ export abstract class AddressBook {
   protected readonly language = inject(LanguageService);
   protected readonly stored = inject(StoredContactsService);
   protected readonly everybody = inject(ClubMembersService);
+  private readonly appState = inject(AppStateService);
   private readonly publishing = inject(EventPublishService);
 
   /** The start of the app, from which others count, too. `ready` is when the first sync of changes began. */
@@ -106,6 +110,11 @@ export abstract class AddressBook {
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.quietly(this.mergeArrived()));
     this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
+    // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
+    const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
+    merge(this.appState.resumed, isRefused)
+      .pipe(throttleTime(LOOK_AGAIN))
+      .subscribe(() => this.complete.value && this.quietly(this.wsSyncAddressBook(true)));
     merge(this.wss.pushes('acceptedUser'), this.wss.pushes('activateUser'))
       .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
       .subscribe(({ contact }) => this.pushContactsToMerge([contact]));
@@ -385,11 +394,8 @@ export abstract class AddressBook {
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, sent);
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
-      if (error instanceof RequestError && error.message.includes('no active address link')) {
-        const text = this.language.text('contacts.notLinked', { club: this.currentClub.title });
-        await this.toasts.presentToast(text);
-        void this.user.getFreshUserDetails();
-      }
+      const isOut = error instanceof RequestError && error.message.includes('no active address link');
+      if (isOut) this.quietly(this.user.getFreshUserDetails());
       return this.giveUp(error);
     }
   }

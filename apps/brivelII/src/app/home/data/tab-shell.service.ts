@@ -1,7 +1,8 @@
 import { computed, effect, inject, Injectable, Injector, signal, type Signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationCancel, NavigationEnd, NavigationError, NavigationStart, Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -148,6 +149,9 @@ export class TabShellService {
   );
 
   constructor() {
+    inject(AppStateService)
+      .resumed.pipe(takeUntilDestroyed())
+      .subscribe(() => this.sync(this.router.url));
     void this.storage.get(lastPlace).then((kept) => kept && this.last.set(JSON.parse(kept)));
     effect(() => {
       if (!this.inClub.isKnown() || !this.account.rememberMe) return;

@@ -4,6 +4,7 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -29,6 +30,7 @@ import {
   filter,
   firstValueFrom,
   map,
+  merge,
   type Observable,
   switchMap,
   timer,
@@ -65,6 +67,7 @@ export class NotificationService {
   private readonly cls = inject(ContactLabelService);
   private readonly favIcon = inject(FavIconService);
   private readonly alerts = inject(AlertsService);
+  private readonly appState = inject(AppStateService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
   private readonly modals = inject(ModalService);
@@ -103,7 +106,7 @@ export class NotificationService {
     this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.stored.load()));
     // Each club has its members first; then the server is asked, again and again.
     this.book.full2022AddressBookReady
-      .pipe(switchMap((isReady) => (isReady ? timer(0, BETWEEN_SYNCS) : EMPTY)))
+      .pipe(switchMap((isReady) => (isReady ? merge(timer(0, BETWEEN_SYNCS), this.appState.resumed) : EMPTY)))
       .subscribe(() => this.quietly(this.wsNotifications()));
     combineLatest([this.store.clubIsLoaded, this.book.fullAddressBookReady])
       .pipe(

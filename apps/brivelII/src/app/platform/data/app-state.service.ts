@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { BehaviorSubject, distinctUntilChanged } from 'rxjs';
+import { BehaviorSubject, distinctUntilChanged, filter, type Observable, pairwise } from 'rxjs';
 import { PlatformService } from './platform.service';
 
 /** Whether the person looks at the app, or has it in the background. */
@@ -7,6 +7,11 @@ import { PlatformService } from './platform.service';
 export class AppStateService {
   private readonly state = new BehaviorSubject(document.visibilityState === 'hidden');
   readonly paused = this.state.pipe(distinctUntilChanged());
+  /** The person comes back to the app. */
+  readonly resumed: Observable<unknown> = this.paused.pipe(
+    pairwise(),
+    filter(([, isPaused]) => !isPaused),
+  );
 
   constructor() {
     if (inject(PlatformService).isNative) {

@@ -432,8 +432,16 @@ export class UserAccountService {
     }));
     const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
     if (added) this.newClub.next(added);
-    this.clubService.nextAllClubs(clubs, lastClubCode || this.clubService.getCurrentClub().club);
+    const before = this.clubService.getCurrentClub();
+    this.clubService.nextAllClubs(clubs, lastClubCode || before.club);
+    if (known.has(before.club) && !clubs.some(({ club }) => club === before.club)) this.takenOut(before);
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
+  }
+
+  /** Somebody took the person out of the club that was open. */
+  private takenOut({ title: club }: ClubRecord): void {
+    void this.toast.presentToastWithOptions(this.language.text('session.notLinked', { club }));
+    if (!this.clubService.getClubs().length) void this.navigation.navigateRoot('/welcome/create', forwards);
   }
 
   private publish(person: CurrentUser): void {
