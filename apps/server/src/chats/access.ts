@@ -18,7 +18,10 @@ export function reading(asked: Partial<ConversationKey>, session: Session): Acce
   const own = chat?.members.find(({ userAccountId }) => userAccountId === session.userId);
   const { conversationHash } = asked;
   insist(
-    chat && own && (!conversationHash || conversationHash === chat.record.conversationHash),
+    chat &&
+      own &&
+      !chats.isShut(chat, session.userId) &&
+      (!conversationHash || conversationHash === chat.record.conversationHash),
     'You are not in this conversation',
   );
   return { chats, chat, own };
@@ -40,7 +43,8 @@ export function tell<M extends Method>(
 ): void {
   for (const member of chat.members) {
     const { userAccountId } = member;
-    if (!takesPart(member) || chats.isBlocked(chat, userAccountId)) continue;
+    if (!takesPart(member) || chats.isBlocked(chat, userAccountId) || chats.isShut(chat, userAccountId))
+      continue;
     session.push(method, data(userAccountId), [userAccountId]);
   }
 }

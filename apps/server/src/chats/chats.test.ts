@@ -73,6 +73,10 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
   await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'He is gone' });
   expect(await texts('Bo Li')).toEqual(['Welcome']);
   expect(await ask('Bo Li', 'sendMessage', { ...said, ...key })).toContain('no longer');
+  const noor = world.membership('saltmarsh', id('Noor Haddad'))!;
+  noor.waiting = { since: 0, teamId: 0, message: '' };
+  expect(await ask('Noor Haddad', 'getConversation', key)).toContain('not in this');
+  noor.waiting = undefined;
   world.leave('saltmarsh', id('Wren Ito'));
   expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');
 });

@@ -170,8 +170,15 @@ export class Chats {
   of(userId: number): Chat[] {
     return [...this.all.values()].filter(
       (chat) =>
-        chat.members.some((member) => member.userAccountId === userId) && !this.isBlocked(chat, userId),
+        chat.members.some((member) => member.userAccountId === userId) &&
+        !this.isBlocked(chat, userId) &&
+        !this.isShut(chat, userId),
     );
+  }
+
+  /** A group of a club that let the person in once, and now has them wait. */
+  isShut({ record, club }: Chat, userId: number): boolean {
+    return record.conversationType !== 'Standard' && !!this.world.membership(club, userId)?.waiting;
   }
 
   /** One to one with somebody whom the person blocked. */

@@ -434,14 +434,18 @@ export class UserAccountService {
     if (added) this.newClub.next(added);
     const before = this.clubService.getCurrentClub();
     this.clubService.nextAllClubs(clubs, lastClubCode || before.club);
-    if (known.has(before.club) && !clubs.some(({ club }) => club === before.club)) this.takenOut(before);
+    if (known.has(before.club) && !clubs.some(({ club }) => club === before.club)) void this.takenOut(before);
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
   }
 
   /** Somebody took the person out of the club that was open. */
-  private takenOut({ title: club }: ClubRecord): void {
-    void this.toast.presentToastWithOptions(this.language.text('session.notLinked', { club }));
-    if (!this.clubService.getClubs().length) void this.navigation.navigateRoot('/welcome/create', forwards);
+  private async takenOut({ title: club }: ClubRecord): Promise<void> {
+    // There they join another one, or make one.
+    if (!this.clubService.getClubs().length) void this.navigation.navigateRoot('/welcome', forwards);
+    // The club's name belongs into the text, which may still be on its way.
+    await this.language.whole();
+    const text = this.language.text('session.notLinked', { club });
+    void this.toast.presentToastWithOptions(text, 'session.takenOut');
   }
 
   private publish(person: CurrentUser): void {
