@@ -11,7 +11,7 @@ export interface Instalments {
   instalmentPeriodType: 'DAYS' | 'WEEKS' | 'MONTHS' | 'YEARS';
   cost: number;
   /** One for each payment. */
-  displayOptions?: { fixedInstalmentDates?: number[] };
+  displayOptions?: { fixedInstalmentDates?: number[] } | null;
 }
 
 @Injectable({ providedIn: 'root' })

@@ -65,7 +65,7 @@ export abstract class AutoPayStatements {
   /** Takes everything off a statement, so that the member pays it by hand. Answers with what that was. */
   async relistInvoices({ autoPayStatementId }: AutoPayStatement): Promise<Invoice[]> {
     const answer = await told(this.toasts, this.wss.request('detachAutoPayInvoices', { autoPayStatementId }));
-    this.summaryAsked.next(undefined);
+    void this.countSummary();
     return (answer && answer.stripeInvoices) || [];
   }
 
@@ -86,7 +86,8 @@ export abstract class AutoPayStatements {
   }
 
   private changed(answer: { autoPayStatement: AutoPayStatement } | false): AutoPayStatement | false {
-    this.summaryAsked.next(undefined);
+    // The marks on the tabs show it.
+    void this.countSummary();
     return answer && answer.autoPayStatement;
   }
 

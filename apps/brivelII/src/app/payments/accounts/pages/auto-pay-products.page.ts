@@ -4,9 +4,9 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { Task } from '@app/shared/task';
 import { type AutoPayAccount, canBeTakenMonthly } from '@common/auto-pay';
-import { planTotal } from '@common/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -17,7 +17,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
 /** The last step: which of the season's products are taken monthly. */
 @Component({
   selector: 'app-autopay-products',
-  imports: [ionic, KnownComponent, MoneyPipe, TranslatePipe],
+  imports: [ionic, KnownComponent, MoneyPipe, PaymentStringPipe, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -54,8 +54,12 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
                   <ion-label>
                     {{ product.title }}
                     <p>
-                      {{ product.productType?.title }} ·
-                      {{ planTotal(product) | money: currentClub().currency : true }}
+                      {{
+                        'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other')
+                          | translate
+                      }}
+                      · {{ product.cost | money: currentClub().currency : true
+                      }}{{ product | paymentString: currentClub().currency }}
                     </p>
                   </ion-label>
                 </ion-checkbox>
@@ -75,8 +79,12 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
                   <ion-label>
                     {{ product.title }}
                     <p>
-                      {{ product.productType?.title }} ·
-                      {{ planTotal(product) | money: currentClub().currency : true }}
+                      {{
+                        'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other')
+                          | translate
+                      }}
+                      · {{ product.cost | money: currentClub().currency : true
+                      }}{{ product | paymentString: currentClub().currency }}
                     </p>
                   </ion-label>
                 </ion-item>
@@ -110,6 +118,10 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
   readonly selectedPaymentAccount = input.required<AutoPayAccount>();
 
   protected readonly products = resource({ loader: () => this.cps.getCurrentClubSeasonProducts() });
+  private readonly types = resource({ loader: () => this.cps.getProductTypes(true) });
+  protected readonly kinds = computed(
+    () => new Map((this.types.value() || []).map((type) => [type.stripeProductTypeId, type.key] as const)),
+  );
   protected readonly availableProducts = computed(() => this.sorted(true));
   protected readonly unavailableProducts = computed(() => this.sorted(false));
   protected readonly selected = linkedSignal<ReadonlySet<number>>(
@@ -120,7 +132,6 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
           .map(({ stripeProductId }) => stripeProductId),
       ),
   );
-  protected readonly planTotal = planTotal;
   protected readonly atLeastOneSelected = computed(() => this.selected().size > 0);
 
   protected readonly productsNeedSaving = new Task(async () => {
