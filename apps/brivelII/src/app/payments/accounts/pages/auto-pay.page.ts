@@ -45,17 +45,18 @@ export class AutoPayModalComponent extends ModalScreen<{ updated: true } | Chang
   protected readonly checked = linkedSignal<ReadonlySet<number>>(() => this.startChecked());
   private readonly wasChecked = linkedSignal<ReadonlySet<number>>(() => this.startChecked());
 
-  protected readonly userChecked = computed(() => this.checked().has(this.targetUser().userAccountId));
   /** Nobody else could pay for these children. */
   private readonly onlyOneGuardian = computed(() =>
     this.dependants().filter(
       ({ guardians }) => relativeIds(guardians, this.currentClub().addressBookId).length === 1,
     ),
   );
-  protected readonly canAcknowledge = computed(
-    () =>
-      this.userChecked() &&
-      this.onlyOneGuardian().every(({ userAccountId }) => this.checked().has(userAccountId)),
+  /** Who has still to be ticked before the person can agree. */
+  protected readonly missing = computed(() =>
+    [this.targetUser(), ...this.onlyOneGuardian()]
+      .filter(({ userAccountId }) => !this.checked().has(userAccountId))
+      .map(({ firstName }) => firstName)
+      .join(', '),
   );
 
   // What an administrator changes.
