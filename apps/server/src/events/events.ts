@@ -4,7 +4,7 @@ import type { EventFixture, EventsMethods } from '@common/wire/events';
 import { type Handlers, insist, type Session } from '../handlers';
 import { plainEvent } from './demo';
 import { membersOn, placeOf, withThoseBelow } from './state';
-import { tell } from './tell';
+import { invitationTo, spoken, tell } from './tell';
 import { rendererOf } from '../website/site-renderer';
 import { EventView } from './view';
 
@@ -103,7 +103,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     view.calendar.events.set(event.eventFixtureId, event);
     if (sendPrompts) {
       const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
-      const usual = isMoved ? `${event.title} has changed. Now:` : `Can you come to ${event.title}?`;
+      const usual = isMoved ? `${spoken(event)} has changed. Now:` : invitationTo(event);
       const asked = [...view.calendar.placesOf(event).values()]
         .filter(({ responseType }) => !onlyNonResponders || !responseType)
         .map(({ userAccountId }) => userAccountId);
@@ -253,7 +253,7 @@ function change(
     (isOff && event.responseOptions?.cancelledMessage && ` ${event.responseOptions.cancelledMessage}`) || '';
   // Who was there, or not, needs no word of it.
   if (news && startOf(event) > Date.now())
-    tell(view, session, event, `${event.title} ${news}.${reason}`, isOff ? 'cancelled' : 'edited');
+    tell(view, session, event, `${spoken(event)} ${news}.${reason}`, isOff ? 'cancelled' : 'edited');
   session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
   return { eventFixture: view.show(event) };
 }

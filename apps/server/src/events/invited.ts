@@ -4,7 +4,7 @@ import { DateTime } from 'luxon';
 import { type Handlers, insist, type Session } from '../handlers';
 import { concerned, now } from './events';
 import { membersOn, placeOf } from './state';
-import { tell } from './tell';
+import { invitationTo, tell } from './tell';
 import { EventView } from './view';
 
 export const invitedHandlers: Handlers<EventsMethods> = {
@@ -91,7 +91,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     insist(member && !member.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(targetUserAccountId);
     if (sendPrompts) {
-      tell(view, session, event, `Can you come to ${event.title}?`, 'firstPrompt', [targetUserAccountId]);
+      tell(view, session, event, invitationTo(event), 'firstPrompt', [targetUserAccountId]);
     }
     return put(view, event, known ?? { ...placeOf(event, member), player: true });
   },

@@ -73,6 +73,13 @@ export function tell(
   }
 }
 
+/** The title of a match is only whom it is against. */
+export const spoken = ({ title }: Pick<EventFixture, 'title'>) =>
+  title.startsWith('vs ') ? `The match ${title}` : title;
+
+export const invitationTo = ({ title }: Pick<EventFixture, 'title'>) =>
+  title.startsWith('vs ') ? `Can you play ${title}?` : `Can you come to ${title}?`;
+
 /** "Can you come?" asks a parent whether Umar can, and maybe they themselves. */
 export function addressed(text: string, names: string[], isForReader: boolean): string {
   if (!names.length) return text;
