@@ -2,10 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { GeocodingService } from '@app/sign-up/data/geocoding.service';
 import type { EventFixture, EventVenue } from '@common/wire/events';
 import { firstValueFrom } from 'rxjs';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
+import { positionOf } from './venue-address';
 
 const HOUR = 3_600_000;
 /** So far ahead there is a forecast. */
@@ -23,13 +25,10 @@ export interface Forecast {
   weather: { icon: string; description: string }[];
 }
 
-interface GeocoderAnswer {
-  results: { geometry: { location: { lat: () => number; lng: () => number } } }[];
-}
-
 /** The weather around kick-off, for the few days that somebody can foresee. */
 @Injectable({ providedIn: 'root' })
 export class EventWeatherService {
+  private readonly geocoding = inject(GeocodingService);
   private readonly http = inject(HttpService);
   private readonly events = inject(EventFixtureService);
   private readonly rights = inject(EventRightsService);
@@ -70,13 +69,10 @@ export class EventWeatherService {
   private async locate(event: EventFixture, venue: EventVenue): Promise<EventVenue | undefined> {
     const address = addressOf(venue);
     if (!address) return undefined;
-    const { Geocoder } = await this.events.getGoogleMaps();
-    if (!Geocoder) return undefined;
-    const geocoder = new Geocoder() as { geocode: (asked: object) => Promise<GeocoderAnswer> };
-    const { results } = await geocoder.geocode({ address });
-    const location = results[0]?.geometry.location;
-    if (!location) return undefined;
-    const place = { ...venue, latitude: location.lat(), longitude: location.lng() };
+    const found = await this.geocoding.find({ address });
+    const position = found && positionOf(found);
+    if (!position) return undefined;
+    const place = { ...venue, ...position };
     await this.events.keepWithEvent(event.eventFixtureId, { locationAddress: place });
     const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
     if (isOurs && this.rights.manages(event)) await this.events.saveAddress(place);

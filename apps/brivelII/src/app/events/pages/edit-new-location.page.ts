@@ -156,8 +156,11 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     const { venueName, country = '' } = this.venue();
     const searching = this.language.text('events.editEvent.editNewlocation.searchForIn', { country });
     void this.toasts.presentToast(searching);
+    const typed = () => this.addressFields.map((field) => this.venue()[field]).join('\n');
+    const before = typed();
     const place = await this.geocoding.find({ address: `${venueName},${country}` });
-    if (!place) return;
+    // What somebody typed meanwhile is right.
+    if (!place || typed() !== before) return;
     this.change({ ...addressOf(place), ...positionOf(place) });
     this.keepPosition();
   }
