@@ -45,6 +45,8 @@ import { ChatService } from '../data/chat.service';
 
 const HOUR = 3_600_000;
 const SHORTEST_TITLE = 3;
+/** A group of fewer isn't left. */
+const FEW = 5;
 const FAR_ENOUGH = 100;
 
 /** "Chat Info": who takes part in a conversation, its name and picture, and how much the person hears of it. */
@@ -130,6 +132,19 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly mayRename = computed(() => {
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
     return this.conversation()?.conversationType === 'Group' || (this.users().length >= 3 && about !== 1);
+  });
+  /** People come and go as they like: it is no team's, no match day's, and about nobody. */
+  private readonly isOpen = computed(() => {
+    const { labels, eventFixtureId = 0 } = this.conversation() ?? {};
+    const about = this.users().filter(({ primaryUser }) => primaryUser).length;
+    return !labels?.length && eventFixtureId <= 0 && this.users().length >= 3 && about !== 1;
+  });
+  /** The person's own place, when they may give it up. */
+  protected readonly ownPlace = computed(() => {
+    if (!this.isOpen() || this.users().length < FEW) return undefined;
+    const me = this.currentUser().userAccountId;
+    const own = this.users().find(({ userAccountId }) => userAccountId === me);
+    return own && this.userMap() && this.mayBeRemoved(own) ? own : undefined;
   });
   protected readonly isArchived = computed(() => {
     const chat = this.conversation();
@@ -241,22 +256,26 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   protected async userClicked(user: ConversationUser): Promise<void> {
-    const chat = this.conversation();
     const isMe = user.userAccountId === this.currentUser().userAccountId;
-    if (!chat || (isMe && this.users().length < 5)) return;
-    const isFixed = !!chat.labels?.length || (chat.eventFixtureId ?? 0) > 0;
-    const about = this.users().filter(({ primaryUser }) => primaryUser).length;
-    if (isFixed || this.users().length < 3 || about === 1) return this.openContactInfoInModal(user);
+    if (!this.conversation() || (isMe && this.users().length < FEW)) return;
+    if (!this.isOpen()) return this.openContactInfoInModal(user);
     const options: [string, 'view' | 'remove' | 'guardian'][] = [
       ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
       this.mayBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],
     ];
     const chosen = await this.choose('participantOptions', options, undefined, { name: user.firstName });
     if (chosen === 'view') await this.openContactInfoInModal(user);
-    if (chosen !== 'remove') return;
-    const isSure =
-      !isMe || (await this.alerts.confirm('chatInfo.leave', 'chatInfo.leaveExplained', 'chatInfo.leaveNow'));
-    if (isSure) await this.removeUserFromChat(user);
+    if (chosen === 'remove') await (isMe ? this.leave(user) : this.removeUserFromChat(user));
+  }
+
+  protected async leave(own: ConversationUser): Promise<void> {
+    const isSure = await this.alerts.confirm(
+      'chatInfo.leave',
+      'chatInfo.leaveExplained',
+      'chatInfo.leaveNow',
+    );
+    // The chat says the rest.
+    if (isSure && (await this.removeUserFromChat(own))) await this.close();
   }
 
   protected async addParticipant(): Promise<void> {
@@ -309,17 +328,18 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     await this.modals.open(contactDetail, { contactId: userAccountId }, { ...panel, stack: true });
   }
 
-  private async removeUserFromChat({ userAccountId, firstName }: ConversationUser): Promise<void> {
+  private async removeUserFromChat({ userAccountId, firstName }: ConversationUser): Promise<boolean> {
     const chat = this.conversation();
-    if (!chat) return;
+    if (!chat) return false;
     const removal = () => this.chats.conversationRemoveUser(chat, userAccountId);
-    if (!(await this.loader.withLoader(removal, 20_000, { spinner: 'bubbles' }))) return;
+    if (!(await this.loader.withLoader(removal, 20_000, { spinner: 'bubbles' }))) return false;
     const { conversationId } = chat;
     if (userAccountId === this.currentUser().userAccountId) {
       await this.chats.sendStatusMessage(ChatStatusMessage.leftTheGroup, conversationId);
     } else {
       await this.chats.sendStatusMessage(ChatStatusMessage.ejectedFromTheGroup, conversationId, firstName);
     }
+    return true;
   }
 
   /** A guardian stays as long as the child does. */
