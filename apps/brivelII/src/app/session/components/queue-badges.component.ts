@@ -1,7 +1,9 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
-import { onlyAsks, WebsocketService } from '../data/websocket.service';
+import { map } from 'rxjs';
+import { isWritten } from '../data/queue-rules';
+import { WebsocketService } from '../data/websocket.service';
 
 /** What hasn't reached the server yet. It shows only what takes long enough to be worth a look. */
 @Component({
@@ -29,15 +31,20 @@ export class QueueBadgesComponent {
   readonly inBar = input(false);
 
   private readonly socket = inject(WebsocketService);
-  private readonly unanswered = toSignal(this.socket.ackerTrackerObs, { initialValue: [] });
-
-  protected readonly persisted = toSignal(this.socket.persistedQueue, { initialValue: [] });
-  protected readonly written = computed(() =>
-    this.unanswered().filter(({ wsSendData }) => !onlyAsks.test(wsSendData.method)),
-  );
+  protected readonly persisted = toSignal(this.socket.persistedQueue.pipe(map(byPeople)), {
+    initialValue: [],
+  });
+  protected readonly written = toSignal(this.socket.ackerTrackerObs.pipe(map(byPeople)), {
+    initialValue: [],
+  });
   protected readonly all = computed(
     () =>
       new Set([...this.persisted(), ...this.written()].map(({ wsSendData }) => wsSendData.metadata.uuid))
         .size,
   );
+}
+
+/** Nobody minds when the app's own questions wait. */
+function byPeople<Entry extends { wsSendData: { method: string } }>(entries: readonly Entry[]): Entry[] {
+  return entries.filter(({ wsSendData }) => isWritten(wsSendData.method));
 }

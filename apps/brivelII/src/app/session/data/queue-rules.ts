@@ -85,6 +85,55 @@ export const queueRules = {
   /** They ask about the person, so they are asked again for the new club. Answers about a club are of no use there. */
   followTheClub: methods('findUsersTokens', 'initUser', 'syncConversations', 'unviewedNotifications'),
 
+  /** They only ask, though their names don't say so, or tell what the app did by itself. */
+  asks: methods(
+    'allClubAdministrators',
+    'allCompetitions',
+    'allEventFixtureInvoices',
+    'autoPayStatements',
+    'clubAdmin',
+    'clubEvents',
+    'clubOverview',
+    'clubProductGroups',
+    'clubRegistrationOptionAnswers',
+    'clubRegistrationOptionLive',
+    'clubRegistrationOptions',
+    'connectedDevices',
+    'deferredBalances',
+    'deferredCollections',
+    'deliveredMessage',
+    'eventFixtureAddresses',
+    'eventFixtureUsers',
+    'eventFixturesUsers',
+    'goCardlessAccounts',
+    'invoiceReport',
+    'kestroCheckIns',
+    'kestroData',
+    'latestClubSeason',
+    'olderNewsfeedPosts',
+    'pollById',
+    'previousMessages',
+    'productEventFixtures',
+    'recordAction',
+    'recordFitnessActivity',
+    'registrationOptionLive',
+    'rewardsSummary',
+    'rewardsUser',
+    'rewardsUsers',
+    'saveNotificationToken',
+    'scrapeUrl',
+    'setViewedNotifications',
+    'sitePass',
+    'stripeProduct',
+    'userActivity',
+    'userCardRegisters',
+    'usersMandates',
+    'usersSelectedEvents',
+    'verificationStatus',
+    'websiteWidget',
+    'xeroSyncToken',
+  ),
+
   /** Nobody answers them. */
   unanswered: methods('pushLog'),
   /** They say what a person did, so there has to be one. */
@@ -95,3 +144,10 @@ export const queueRules = {
   /** On these pages much is asked at once, and slow answers are usual: no doubt about the connection there. */
   patientPages: ['/paymentCenter/memberships', '/manage/membersCenter'],
 };
+
+/** What begins with one of these words leaves all as it was. */
+export const onlyAsks =
+  /^(get|sync|find|search|load|list|has|waiting|unviewed|init|push|viewed|opened|typing)/;
+
+/** Whether a person did or wrote something that a request brings to the server. */
+export const isWritten = (method: string): boolean => !onlyAsks.test(method) && !queueRules.asks.has(method);
