@@ -3,8 +3,8 @@ import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
 import { RequestError } from './request-error';
 
-/** So long the same trouble is told once. */
-const TOLD = 3000;
+/** So long a short message stands: the same trouble isn't told over it. */
+const TOLD = 2000;
 
 /** Whether a file of the app did not come. Each browser says so in its own words. */
 export function isMissingFile(error: unknown): error is TypeError {
@@ -36,11 +36,12 @@ export class AppErrorHandler extends ErrorHandler {
     if (this.telling) return;
     this.telling = true;
     const toasts = this.injector.get(LibToastService);
-    setTimeout(() => (this.telling = false), TOLD);
     if (await isUpdated(message).catch(() => false)) {
       const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
       if (role === 'cancel') location.reload();
+      this.telling = false;
     } else {
+      setTimeout(() => (this.telling = false), TOLD);
       await toasts.presentToast(
         'socketErrors.unavailablePleaseReconnect',
         'socketErrors.defaultOfflineToastHeader',
