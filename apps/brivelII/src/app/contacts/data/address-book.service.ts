@@ -65,8 +65,12 @@ export class AddressBookService extends AddressBook {
     const name = { fullName: fullName(person) };
     const { contact, message } = answer;
     if (!contact || message?.includes('already part')) {
+      const owner = this.ownerOf(person);
+      const isOther = owner && fullName(owner) !== name.fullName;
       void tell(
-        this.language.text('contacts.alreadyMember'),
+        isOther
+          ? this.language.text('contacts.addressTaken', { name: fullName(owner) })
+          : this.language.text('contacts.alreadyMember'),
         this.language.text('contactDetail.resendInviteMsg.reInvite', name),
       );
       return false;
@@ -86,6 +90,16 @@ export class AddressBookService extends AddressBook {
     void tell('', this.language.text(done, name));
     this.actions.recordOnce('invite1Contact');
     return contact;
+  }
+
+  /** The member whom the club knows by that address or number. */
+  private ownerOf({ email, mobileNumber }: NewContact): Contact | undefined {
+    const mail = email?.trim().toLowerCase();
+    return this.getViewAddressBook().find(
+      (contact) =>
+        (mail && contact.email?.toLowerCase() === mail) ||
+        (mobileNumber && contact.mobiles?.some(({ number }) => number === mobileNumber)),
+    );
   }
 
   async resendInvite(targetUserAccountId: number, contactLabelId: number, clubRoleId: number): Promise<void> {

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { combineLatest, map, type Observable } from 'rxjs';
@@ -21,9 +22,10 @@ export class FirstStepsService {
     this.book.full2022AddressBookReady,
     this.book.watchViewAddressBook(),
     inject(UserActionService).hasAction('dismissedInviteMorePrompt'),
+    inject(RightsService).changes,
   ]).pipe(
-    map(([isAdmin, { createdDateTimestamp }, ready, members, dismissed]) => ({
-      isNewClub: isAdmin && Date.now() - createdDateTimestamp < TWO_WEEKS,
+    map(([isAdmin, { createdDateTimestamp }, ready, members, dismissed, { setsUpClub }]) => ({
+      isNewClub: setsUpClub && Date.now() - createdDateTimestamp < TWO_WEEKS,
       invite: isAdmin && ready && !!members?.length && members.length < HARDLY_ANYBODY && dismissed === false,
     })),
   );

@@ -1,4 +1,5 @@
-import { Component, inject, input, resource } from '@angular/core';
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -11,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-intro-slider',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (features()) {
+    @if (showsTour()) {
       <p>{{ 'introSlides.features' | translate }}</p>
       <ul tabindex="0">
         @for (slide of slides.value(); track slide.label) {
@@ -92,9 +93,12 @@ export class IntroSliderComponent {
 
   /** What the app does for a club, instead of a welcome. */
   readonly features = input(false);
+  private readonly rights = inject(RightsService).rights;
+  /** Who may not set up the club has no use for it. */
+  protected readonly showsTour = computed(() => this.features() && this.rights().setsUpClub);
 
   protected readonly slides = resource({
-    params: () => this.features() || undefined,
+    params: () => this.showsTour() || undefined,
     loader: () => this.tour.getSlides(),
   });
   protected readonly icons = [

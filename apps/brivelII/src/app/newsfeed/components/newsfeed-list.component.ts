@@ -181,7 +181,7 @@ export class NewsfeedListComponent {
   }
 
   protected async editCoverImage(): Promise<void> {
-    if (this.rights().clubAdmin) await this.modals.open(appBranding, { section: 'cover' }, panel);
+    if (this.rights().setsUpClub) await this.modals.open(appBranding, { section: 'cover' }, panel);
   }
 
   private heights(): Map<number, number> {

@@ -71,7 +71,7 @@ export class PostEventFixtureComponent {
   protected readonly canEditCover = computed(() => {
     const { branding, bannerImage } = this.currentClub();
     const bannerNeverChanged = !bannerImage || bannerImage.includes('Actual.png');
-    return this.rights().clubAdmin && (branding.bannerImageVisible === undefined || bannerNeverChanged);
+    return this.rights().setsUpClub && (branding.bannerImageVisible === undefined || bannerNeverChanged);
   });
 
   protected editImages(event: Event): void {

@@ -16,6 +16,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isStockImage } from '@common/branding';
+import { setsUpClub } from '@common/rights';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BadgesService } from '../data/badges.service';
@@ -64,7 +65,11 @@ export class MobileHeaderComponent {
     return shown ? `url(${JSON.stringify(mediaAddress(bannerImage))})` : '';
   });
   private readonly mayEdit = computed(
-    () => !!this.design && !this.previewOnly() && this.administrators.isVoucherAdmin(this.currentUser()),
+    () =>
+      !!this.design &&
+      !this.previewOnly() &&
+      this.administrators.isVoucherAdmin(this.currentUser()) &&
+      setsUpClub(this.currentUser() ?? {}),
   );
   protected readonly showCoverUpload = computed(
     () =>
