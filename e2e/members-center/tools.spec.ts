@@ -65,3 +65,29 @@ test('names the line of a list whose number is none', async ({ page }) => {
   await (await choosing).setFiles({ name: 'numbers.xlsx', mimeType: '', buffer });
   await expect(page.locator('ion-alert')).toContainText('line 3');
 });
+
+test('moves a child into another team, and the parent along with the last one', async ({ page, server }) => {
+  const { world } = server;
+  const places = (name: string) =>
+    world
+      .membership('saltmarsh', world.personNamed(name).userAccountId)
+      ?.roles.map(({ teamId, name: role }) => `${world.teams.get(teamId)?.name}: ${role}`);
+  expect(places('Noor Haddad')).toContain('Under 12 Otters: Guardian');
+  await open(page, 'Move members to another team');
+  const migration = page.locator('app-team-migration');
+  for (const [side, team] of [
+    ['From', 'Under 12 Otters'],
+    ['To', 'Under 14 Herons'],
+  ] as const) {
+    await migration.getByRole('button', { name: `${side} Choose a team` }).click();
+    await page.locator('app-choose-teams').getByText(team, { exact: true }).click();
+  }
+  // Parents aren't there to be made players by mistake.
+  await expect(migration.getByText('Noor Haddad')).toBeHidden();
+  await migration.getByRole('checkbox', { name: /Sami Haddad/ }).click();
+  await migration.getByRole('button', { name: 'Move', exact: true }).click();
+  await expect(page.getByText('1 member has moved')).toBeVisible();
+  expect(places('Sami Haddad')).toContain('Under 14 Herons: Player');
+  expect(places('Noor Haddad')).toContain('Under 14 Herons: Guardian');
+  expect(places('Noor Haddad')).not.toContain('Under 12 Otters: Guardian');
+});

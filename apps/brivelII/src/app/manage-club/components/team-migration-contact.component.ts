@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -21,7 +22,12 @@ import { TranslatePipe } from '@ngx-translate/core';
         <input type="checkbox" tabindex="-1" aria-hidden="true" [checked]="selected()" />
       }
       <app-user-image [width]="36" [contact]="person" />
-      <b class="clip">{{ person.firstName }} {{ person.lastName }}</b>
+      <span class="name">
+        <b class="clip">{{ person.firstName }} {{ person.lastName }}</b>
+        @if (role(); as role) {
+          <small>{{ roles.nameOf(role) }}</small>
+        }
+      </span>
       <span class="born">{{ person.dob }}</span>
       <span class="soft">{{ 'teamMigration.age' | translate }}: {{ calculatedAge() }}</span>
     </button>
@@ -44,9 +50,14 @@ import { TranslatePipe } from '@ngx-translate/core';
       color: inherit;
       cursor: default;
     }
-    b {
+    .name {
       flex: 1;
+      display: grid;
       min-inline-size: 0;
+    }
+    small {
+      color: var(--ink-soft);
+      font: var(--text-note);
     }
     input {
       inline-size: 20px;
@@ -66,11 +77,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class TeamMigrationContactComponent {
   private readonly utils = inject(ContactUtilsService);
+  protected readonly roles = inject(RoleNamesService);
 
   readonly contact = input.required<Contact>();
   /** Only those who leave can be ticked. */
   readonly whichList = input.required<'from' | 'to'>();
   readonly selected = input(false);
+  /** Of who doesn't play there. */
+  readonly role = input('');
   readonly selectionChange = output<true>();
 
   protected readonly calculatedAge = computed(() => this.utils.calculatedAge(this.contact().dob));

@@ -11,7 +11,7 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { fullName, isLive } from '@common/members';
+import { fullName, isLive, isWaiting, relativeIds } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -19,7 +19,7 @@ import { TeamMigrationContactComponent } from '../components/team-migration-cont
 
 type Side = 'team1' | 'team2';
 
-/** Moves members from one team to another. */
+/** Moves members from one team to another. Parents go with their children, so they aren't listed. */
 @Component({
   selector: 'app-team-migration',
   imports: [
@@ -96,10 +96,19 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     return this.ticked().has(userAccountId);
   }
 
+  /** The players: coaches rarely leave with all of them. */
   protected toggleAll(): void {
-    const all = this.team1List() ?? [];
-    const isAll = this.selected().length === all.length;
+    const [list, team] = [this.team1List() ?? [], this.team1()];
+    const players = team ? list.filter((member) => placeOn(member, team)?.clubRole.isPlayer) : [];
+    const all = players.length ? players : list;
+    const isAll = all.every((member) => this.isTicked(member));
     this.ticked.set(new Set(isAll ? [] : all.map(({ userAccountId }) => userAccountId)));
+  }
+
+  /** What somebody is there who doesn't play. */
+  protected roleOf(member: Contact, team: ContactLabel | undefined): string {
+    const role = team && placeOn(member, team)?.clubRole;
+    return role && !role.isPlayer ? role.name : '';
   }
 
   protected toggleNotifications(): void {
@@ -115,11 +124,14 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     const members = this.selected();
     const left = new Set(members);
     const work = async (member: Contact) => {
-      if (await this.move(member, from, to)) left.delete(member);
+      if (!(await this.move(member, from, to))) return;
+      left.delete(member);
+      for (const guardian of await this.takeAlong(member, from, to)) left.add(guardian);
     };
     await this.progress.each('teamMigration.moving', members, work, { canStop: true });
     this.ticked.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
-    const result = this.language.text('teamMigration.moved', { count: members.length - left.size });
+    const stayed = members.filter((member) => left.has(member)).length;
+    const result = this.language.text('teamMigration.moved', { count: members.length - stayed });
     if (!left.size) return void this.toasts.presentToast(result);
     const names = [...left].map(fullName).join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
@@ -129,7 +141,20 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     if (!this.doMove.running()) await this.close({ changes: this.changes });
   }
 
-  private async move(member: Contact, from: ContactLabel, to: ContactLabel): Promise<boolean> {
+  /** Guardians stay as long as another of their children does. Answers with those who couldn't be moved. */
+  private async takeAlong(child: Contact, from: ContactLabel, to: ContactLabel): Promise<Contact[]> {
+    const ids = new Set(relativeIds(child.guardians, child.addressBookId));
+    const refused: Contact[] = [];
+    for (const guardian of this.people().filter(({ userAccountId }) => ids.has(userAccountId))) {
+      if (!isGuardian(placeOn(guardian, from))) continue;
+      const children = new Set(relativeIds(guardian.dependants, guardian.addressBookId));
+      const stays = this.people().some((one) => children.has(one.userAccountId) && placeOn(one, from));
+      if (!(await this.move(guardian, from, to, stays))) refused.push(guardian);
+    }
+    return refused;
+  }
+
+  private async move(member: Contact, from: ContactLabel, to: ContactLabel, stays = false): Promise<boolean> {
     const { userAccountId } = member;
     const place = placeOn(member, from);
     if (!place) return true;
@@ -141,6 +166,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     if (!added) return false;
     this.changes++;
     this.update(member, (places) => [...places.filter((other) => other !== known), added]);
+    if (stays) return true;
     if (!(await this.roles.unLabelUser(userAccountId, from.contactLabelId, place.addressLabelId)))
       return false;
     this.update(member, (places) =>
@@ -160,9 +186,17 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   }
 
   private on(team: ContactLabel | undefined): Contact[] | undefined {
-    return team && this.people().filter((member) => placeOn(member, team));
+    return (
+      team &&
+      this.people().filter((member) => {
+        const place = placeOn(member, team);
+        return !!place && !isGuardian(place) && !isWaiting(member);
+      })
+    );
   }
 }
+
+const isGuardian = (place: AddressLabel | undefined) => place?.clubRole.name === 'Guardian';
 
 const placeOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
   addressLabels.find((place) => isLive(place) && place.contactLabelId === contactLabelId);
