@@ -1,3 +1,4 @@
+import { languageOf } from '@common/site-pages';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { at, Dice } from '../demo/tools';
 import { demoSeasons } from '../payments/products/seasons';
@@ -74,7 +75,9 @@ function addNewcomers(
   addressBookId: number,
   createdDateTimestamp = at(-400),
 ): Team {
-  const group = world.addTeam({ club, name: 'New members', kind: 'group', parentId: 0 });
+  const { countryCode = '' } = world.clubs.get(club) ?? {};
+  const name = languageOf({ countryCode }) === 'es' ? 'Nuevos miembros' : 'New members';
+  const group = world.addTeam({ club, name, kind: 'group', parentId: 0 });
   const label = plainLabel(group.teamId, addressBookId, group.name, 90);
   labels.set(group.teamId, { ...label, createdDateTimestamp, displayRegistration: true });
   return group;

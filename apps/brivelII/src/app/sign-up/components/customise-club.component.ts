@@ -109,7 +109,7 @@ export class CustomiseClubComponent {
   }
 
   protected later(): void {
-    void this.creation.saveHandles();
+    void this.creation.customiseLater();
     if (this.creation.freeFolderCode) void this.creation.finish();
     else void this.creation.next.run(7, false);
   }

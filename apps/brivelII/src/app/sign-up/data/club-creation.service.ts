@@ -17,7 +17,7 @@ import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isStockImage } from '@common/branding';
+import { brandPresets, isStockImage } from '@common/branding';
 import { countries, countryOf } from '@common/countries';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
@@ -29,7 +29,15 @@ import { catchError, filter, firstValueFrom, of, switchMap, timeout, timer } fro
 import { stays, validateSms } from '../sign-up.screens';
 import { ClubSearchService } from './club-search.service';
 import { MobileSignInService } from './mobile-sign-in.service';
-import { allSports, buildShortCode, doMissingSlideStuff, logoFor, schoolCode, type Sport } from './new-club';
+import {
+  allSports,
+  appPalette,
+  buildShortCode,
+  doMissingSlideStuff,
+  logoFor,
+  schoolCode,
+  type Sport,
+} from './new-club';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 import { NewClubService } from './new-club.service';
 import { SqueezePageService } from './squeeze-page.service';
@@ -530,14 +538,24 @@ export class ClubCreation {
     return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
   }
 
-  /** Who leaves the colours for later may have typed these all the same. */
-  async saveHandles(): Promise<void> {
+  /** Then the club wears what the preview showed, not the grey in which it was made. Typed handles are kept, too. */
+  async customiseLater(): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
+    const { branding, sportCodeId } = club;
+    const isGrey = branding.bgColor === brandPresets[0]?.bgColor;
+    const { bgColor = appPalette.primary, highlight = appPalette.secondary } = this.branding();
+    const { textColor = appPalette.primaryContrast, tabBarLinks = textColor } = this.branding();
+    const look = { bgColor, highlight, textColor, tabBarLinks, logo: logoFor(bgColor, sportCodeId) };
     const socialHandles = this.handles(club);
     const { twitter = '', instagram = '' } = club.socialHandles ?? {};
-    if (socialHandles.twitter === twitter && socialHandles.instagram === instagram) return;
-    const saved = await this.session.updateClubWS({ socialHandles }, club.club);
+    const isTyped = socialHandles.twitter !== twitter || socialHandles.instagram !== instagram;
+    if (!isGrey && !isTyped) return;
+    const changes = {
+      ...(isGrey && { branding: { ...branding, ...look } }),
+      ...(isTyped && { socialHandles }),
+    };
+    const saved = await this.session.updateClubWS(changes, club.club);
     if (typeof saved !== 'string') this.currentClub.set(saved);
   }
 

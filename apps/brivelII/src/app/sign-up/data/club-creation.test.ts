@@ -1,4 +1,6 @@
 import { TestBed } from '@angular/core/testing';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { brandPresets } from '@common/branding';
 import type { FoundClub } from '@common/wire/sign-up';
 import { of } from 'rxjs';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -40,4 +42,22 @@ it('offers nobody to join the club that they are making, when its answer got los
   clubs.push({ ...rovers('riverside'), title: 'Riverside Runners' });
   const again = await load(clubs);
   await vi.waitFor(() => expect(again.offered()).toEqual(['rovers', 'riverside']));
+});
+
+it('dresses a club whose colours are left for later as the preview showed it', async () => {
+  const { creation } = await load([]);
+  const account = TestBed.inject(UserAccountService);
+  const club = account.clubService.getCurrentClub();
+  const saving = vi.fn<UserAccountService['updateClubWS']>(async () => club);
+  account.updateClubWS = saving;
+  const [grey] = brandPresets;
+  creation.currentClub.set({ ...club, branding: { ...grey } });
+  await creation.customiseLater();
+  expect(saving.mock.lastCall?.[0].branding).toMatchObject({ bgColor: '#14503f', highlight: '#ffc94d' });
+
+  // One that has its colours keeps them.
+  saving.mockClear();
+  creation.currentClub.set({ ...club, branding: { ...grey, bgColor: '#0b234e' }, socialHandles: {} });
+  await creation.customiseLater();
+  expect(saving).not.toHaveBeenCalled();
 });

@@ -89,10 +89,13 @@ export interface Palette {
   secondary: string;
 }
 
+/** The app's own colours, which a club wears until it chooses others. */
+export const appPalette: Palette = { primary: '#14503f', primaryContrast: '#ffffff', secondary: '#ffc94d' };
+
 /** Ready colours for a new club. */
 export const palette: readonly Palette[] = [
   { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
-  { primary: '#14503f', primaryContrast: '#ffffff', secondary: '#ffc94d' },
+  appPalette,
   { primary: '#0b234e', primaryContrast: '#ffffff', secondary: '#ffce00' },
   { primary: '#b1002e', primaryContrast: '#ffffff', secondary: '#ffffff' },
   { primary: '#2a4fb0', primaryContrast: '#ffffff', secondary: '#ffffff' },
