@@ -20,14 +20,14 @@ import { typedOnTill } from '../data/till';
   imports: [TranslatePipe],
   template: `
     <label [class.focused]="focused()">
-      <output>{{ shown() }}</output>
+      <output [class.marked]="marked()">{{ shown() }}</output>
       <input
         #field
         type="text"
         inputmode="decimal"
         autocomplete="off"
         [attr.aria-label]="('numberInput.amount' | translate) + ' ' + shown()"
-        (focus)="focused.set(true)"
+        (focus)="entered()"
         (blur)="left()"
         [value]="blank"
         (input)="typed($event)"
@@ -53,6 +53,8 @@ export class NumberInputComponent implements OnInit {
   private readonly digits = linkedSignal(() => this.amount().trim());
   private decimals?: number;
   protected readonly focused = signal(false);
+  /** Who comes back to an amount writes another one, as in any marked text. */
+  protected readonly marked = signal(false);
   protected readonly shown = computed(() =>
     this.money.format(Number(this.digits()) / 10 ** this.precision(), this.currency()),
   );
@@ -69,15 +71,23 @@ export class NumberInputComponent implements OnInit {
     for (const key of data?.length === 1 ? data : (data?.match(/\d/g) ?? [])) this.press(key);
   }
 
+  protected entered(): void {
+    this.focused.set(true);
+    this.marked.set(Number(this.digits()) > 0);
+  }
+
   protected left(): void {
     this.focused.set(false);
+    this.marked.set(false);
     this.decimals = undefined;
   }
 
   private press(key: string): void {
     const before = this.digits();
+    const isReplaced = this.marked() && key !== 'Backspace';
+    this.marked.set(false);
     const { digits, decimals } = typedOnTill(
-      { digits: before, decimals: this.decimals },
+      { digits: isReplaced ? '' : before, decimals: this.decimals },
       key,
       this.precision(),
     );

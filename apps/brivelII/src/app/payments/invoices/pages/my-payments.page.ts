@@ -33,13 +33,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { from, map } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { confirmPayments, paymentMethods } from '../../checkout/checkout.screens';
+import { paymentMethods } from '../../checkout/checkout.screens';
 import { productCards } from '../../products/products.screens';
 import { MembershipOptionsComponent } from '../components/membership-options.component';
 import { AutoPayStatementsComponent } from '../components/payment-history.component';
 import { PaymentsDueComponent } from '../components/payments-due.component';
+import { DonationsService } from '../data/donations.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
-import { donationFine, membershipCards } from '../invoices.screens';
+import { membershipCards } from '../invoices.screens';
 
 const sections = ['paymentsDue', 'deferred', 'autoPay', 'paymentsHistory'] as const;
 type Section = (typeof sections)[number];
@@ -79,6 +80,7 @@ export class MyPaymentsPage {
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly mobile = inject(MobileConfirmationService);
+  private readonly donations = inject(DonationsService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
@@ -210,19 +212,11 @@ export class MyPaymentsPage {
   }
 
   protected async openDonation(): Promise<void> {
-    const products = await this.findDonations();
-    const given = await this.modals.open(donationFine, { forDonations: true, products }, panel);
-    const [invoiceToPay] = given && 'stripeInvoices' in given ? given.stripeInvoices : [];
-    if (!invoiceToPay) return;
-    const people = { currentClub: this.currentClub(), currentUser: this.currentUser() };
-    await this.modals.open(
-      confirmPayments,
-      {
-        ...{ invoiceToPay, checkoutProducts: [], ...people },
-        ...{ contactLabels: this.contactLabels() ?? [], willRequireReload: true },
-      },
-      panel,
-    );
+    await this.donations.give({
+      what: { products: await this.findDonations() },
+      ...{ currentClub: this.currentClub(), currentUser: this.currentUser() },
+      contactLabels: this.contactLabels() ?? [],
+    });
     await this.due()?.getPayments(true);
   }
 

@@ -28,8 +28,7 @@ import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { confirmPayments } from '../../checkout/checkout.screens';
-import { donationFine } from '../../invoices/invoices.screens';
+import { DonationsService } from '../../invoices/data/donations.service';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ClubProductsService } from '../data/club-products.service';
 import { PassService } from '../data/pass.service';
@@ -58,6 +57,7 @@ export class ProductCardsComponent {
   private readonly book = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly goto = inject(GotoPageService);
+  private readonly donations = inject(DonationsService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly passes = inject(PassService);
@@ -206,20 +206,12 @@ export class ProductCardsComponent {
   }
 
   private async donate(selectedProduct: Product): Promise<void> {
-    const inputs = { forDonations: true, selectedProduct, fromNewsfeed: true };
-    const result = await this.modals.open(donationFine, inputs, panel);
-    const [invoice] = result && 'stripeInvoices' in result ? result.stripeInvoices : [];
-    if (!invoice) return;
     const isFromNewsfeed = this.promotionType() === 'newsfeed';
-    const isPaid = await this.modals.open(
-      confirmPayments,
-      {
-        ...{ invoiceToPay: invoice, checkoutProducts: [], contactLabels: [], willRequireReload: true },
-        ...{ currentUser: this.user(), currentClub: this.club() },
-        fromNewsfeed: isFromNewsfeed,
-      },
-      panel,
-    );
+    const isPaid = await this.donations.give({
+      what: { selectedProduct, fromNewsfeed: true },
+      ...{ currentUser: this.user(), currentClub: this.club() },
+      fromNewsfeed: isFromNewsfeed,
+    });
     // From the newsfeed the checkout itself leads there.
     if (isPaid && !isFromNewsfeed) this.navToHistory()?.();
   }
