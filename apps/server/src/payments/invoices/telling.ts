@@ -3,6 +3,8 @@ import { fullName } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { DateTime } from 'luxon';
 import type { Session } from '../../handlers';
+import { eventsOf } from '../../events/state';
+import { spoken } from '../../events/tell';
 import { notificationsOf } from '../../newsfeed/notifications';
 
 /** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
@@ -18,7 +20,11 @@ export function tellPayer(invoices: readonly Invoice[], session: Session): void 
   const day = DateTime.fromMillis(first.paymentDueTimestamp, { zone: clubRecord.timezone, locale: 'en-GB' });
   const due = `due on ${day.toFormat('d LLLL yyyy')}`;
   const what = first.invoiceProducts.map(({ title }) => title).join(', ') || first.description;
+  const event = eventsOf(world)(club).get(first.eventFixtureId ?? -1);
+  const played =
+    event && DateTime.fromMillis(event.startDate, { zone: clubRecord.timezone, locale: 'en-GB' });
   const lines = [
+    ...(event && played ? [`${spoken(event)}, ${played.toFormat('cccc d LLLL')}`] : []),
     ...(first.notes ? [first.notes] : []),
     invoices.length > 1
       ? `${money(asked)} in ${invoices.length} instalments. The first one, ${money(first.amount)}, is ${due}.`

@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { isCollected, isCredit, isPaid } from '@common/invoices';
+import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -37,6 +39,7 @@ const firstOf = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
 /** Offers what can be done about an invoice, wherever one is tapped by who collects the club's money. */
 @Injectable({ providedIn: 'root' })
 export class InvoiceMenuService {
+  private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -56,7 +59,10 @@ export class InvoiceMenuService {
         .filter((one) => firstOf(one) === firstOf(invoice) && !isCollected(one))
         .sort((one, other) => one.stripeInvoiceId - other.stripeInvoiceId);
     }
-    const header = [invoice.invoiceProducts[0]?.title, invoice.reference].filter(Boolean).join(' · ');
+    // In a list of many with the same fee, the name says whether the right one was tapped.
+    const member = invoice.contact ?? this.book.getContactSync(invoice.userAccountId);
+    const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
+    const header = parts.filter(Boolean).join(' · ');
     const sheet = await this.sheets.create({
       header,
       buttons: [
