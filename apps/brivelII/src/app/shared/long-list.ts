@@ -29,6 +29,8 @@ export interface LongListOptions<Row> {
   reaches?: (row: Row) => boolean;
   /** How much of the upper edge is covered by what stays there. */
   covered?: () => number;
+  /** What the person chose to see, such as a filter and an order. When that changes, the list begins at its top. */
+  view?: () => unknown;
   /** A row came to the top by the person's own doing. */
   scrolled?: (row: Row) => void;
 }
@@ -42,6 +44,7 @@ export class LongList<Row> {
   readonly drawn = computed(() => this.options.rows().slice(this.range().start, this.range().end));
 
   private list: readonly Row[] = [];
+  private view?: unknown;
   private places = new Map<unknown, number>();
   /** What stands in the page now, while `range` may be ahead of it. */
   private shown = { start: 0, end: 0 };
@@ -70,7 +73,9 @@ export class LongList<Row> {
       this.drawn();
       this.shown = this.range();
       if (!options.body() || !this.element) return;
-      if (rows !== this.list) this.take(rows);
+      const view = options.view?.();
+      if (rows !== this.list) this.take(rows, view !== this.view);
+      this.view = view;
       this.measure();
     });
     effect((onCleanup) => {
@@ -181,8 +186,8 @@ export class LongList<Row> {
     return low;
   }
 
-  /** Other rows: what was at the top stays there, or else what followed it. */
-  private take(rows: readonly Row[]): void {
+  /** Other rows: what was at the top stays there, or else what followed it, unless they are another view. */
+  private take(rows: readonly Row[], isOther: boolean): void {
     const { key } = this.options;
     this.places = new Map(rows.map((row, index) => [key(row), index]));
     const from = this.indexAt(this.top);
@@ -193,8 +198,9 @@ export class LongList<Row> {
     this.reaching = this.options.reaches ? rows.findIndex(this.options.reaches) : -1;
     this.sizes = this.sizesOf(rows);
     this.offsets = this.sum();
-    const now = staying && this.places.get(key(staying));
+    const now = isOther ? undefined : staying && this.places.get(key(staying));
     this.shift = now === undefined ? 0 : place - (this.offsets[now] ?? 0);
+    if (isOther && this.element) this.element.scrollTop = 0;
     this.update();
   }
 

@@ -137,6 +137,8 @@ const HEAD = 40;
   host: { style: 'display: contents' },
 })
 export class CentreTableComponent<Row> {
+  /** By what the rows were chosen, as a text: with another one the table begins at its top. */
+  readonly view = input('');
   /** Undefined while they load. */
   readonly rows = input.required<readonly Row[] | undefined>();
   readonly cell = input.required<CentreCellDirective<Row>>();
@@ -204,6 +206,7 @@ export class CentreTableComponent<Row> {
     scroller: this.scroller,
     body: this.body,
     covered: () => HEAD,
+    view: () => [this.view(), this.sortedBy(), this.direction()].join('\n'),
   });
 
   constructor() {

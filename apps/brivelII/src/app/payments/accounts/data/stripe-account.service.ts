@@ -88,7 +88,8 @@ export class StripeAccountService {
       return undefined;
     }
     const { currency } = this.session.clubService.getCurrentClub();
-    return this.cards.registerCustomerDetails(intent.setupIntentId, currency, this.user.email);
+    // Who pays with it hears of the payment instead.
+    return this.cards.registerCustomerDetails(intent.setupIntentId, currency, this.user.email, !!paying);
   }
 
   /** The older way, by a token. */
@@ -302,9 +303,20 @@ export class StripeAccountService {
     const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
     if (deferredInvoices.length)
       await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
-    else if (paymentsMade.length && !isCelebrated) await this.paymentDone();
+    else if (paymentsMade.length && !isCelebrated) {
+      await this.paymentDone();
+      this.tellPaid(paymentsMade);
+    }
     await this.giftAid.offer(paymentsMade);
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
+  }
+
+  /** Banks take some days for a direct debit. */
+  private tellPaid(invoices: Invoice[]): void {
+    const { currency } = this.session.clubService.getCurrentClub();
+    const amount = this.money.format(sumOf(invoices.map((invoice) => invoice.amount)), currency);
+    const key = invoices.some(({ paidTimestamp }) => paidTimestamp <= 0) ? 'onItsWay' : 'paid';
+    void this.toasts.presentToast(this.language.text(`payments.stripeService.${key}`, { amount }));
   }
 
   /** Whether an administrator who tries the app out only wants to act as if it was paid. */

@@ -89,6 +89,7 @@ export class StripeMkIIService {
     intentId: string,
     currency: string,
     stripeEmail: string,
+    quietly = false,
   ): Promise<StripeCustomer | undefined> {
     const request = this.wss.request('registerCustomerDetailsMkII', {
       ...{ currency, description: 'brivel2 customer', livemode: this.livemode },
@@ -98,6 +99,7 @@ export class StripeMkIIService {
       if (!(error instanceof RequestError)) throw error;
       return { stripeCustomer: undefined };
     });
+    if (stripeCustomer && quietly) return stripeCustomer;
     if (stripeCustomer) void this.toasts.presentToast('checkout.saved');
     else void this.toasts.presentToast('checkout.tryAgain', 'checkout.authenticationError');
     return stripeCustomer;

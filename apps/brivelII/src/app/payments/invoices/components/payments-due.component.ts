@@ -10,7 +10,7 @@ import {
   untracked,
 } from '@angular/core';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
@@ -22,9 +22,11 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import type { PaymentsDueSummary } from '../data/payments-due';
 import { ContactInvoiceComponent } from './contact-invoice.component';
@@ -131,6 +133,10 @@ export class PaymentsDueComponent {
       this.targetUserAccountId();
       if (this.currentClub().club) untracked(() => void this.getPayments());
     });
+    // What was taken, or refused because somebody else was quicker, stands beside a table that shows it.
+    inject(ClubInvoicesService)
+      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .subscribe(() => void this.getPayments());
     effect(() => {
       const [summary, count] = [this.summary(), this.openCount()];
       if (summary) this.hasPaymentsDue.emit(count);
@@ -156,5 +162,8 @@ export class PaymentsDueComponent {
     return this.autoPay.isInvoiceAutoPayAble(this.currentClub(), invoice);
   }
 }
+
+/** Several writes in a row are one change. */
+const SETTLED = 300;
 
 const sameAccount = (accounts: (number | undefined)[]) => new Set(accounts).size === 1 && !!accounts[0];

@@ -199,6 +199,10 @@ export class MembershipsTableService {
   readonly shown = computed(() =>
     searchRows(this.sorted(), [...this.searchList(), this.typed()], (row) => this.textOf(row), this.words),
   );
+  /** What of the table the person wants to see. */
+  readonly view = computed(() =>
+    [this.segment(), ...this.products(), ...this.searchList(), this.typed()].join('\n'),
+  );
   readonly suggestions = computed(() => {
     const [typed, tags] = [plain(this.typed()), this.searchList()];
     const teams = [...this.labels().values()].filter((label) => label.displayTeam).map(({ name }) => name);
@@ -221,7 +225,11 @@ export class MembershipsTableService {
     const club = this.club();
     const columns = withStored(membershipColumns(), await this.centre.getStoredColumns(TABLE, club));
     this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
-    if (this.usesAutoPay()) columns['autoPay'] = { optional: false, visible: true, width: 200 };
+    if (this.usesAutoPay()) {
+      columns['autoPay'] = { optional: false, visible: true, width: 200 };
+      // Beside it stands whether there is a way to pay.
+      if (columns['status']) columns['status'] = { ...columns['status'], width: 132 };
+    }
     for (const key of Environment.clubsShowingJoinedCreated.includes(club.club)
       ? ['joined', 'created']
       : []) {

@@ -266,6 +266,8 @@ export class PaymentCentreReportsPage {
     scroller: this.scroller,
     body: this.body,
     covered: () => HEAD,
+    view: () =>
+      [this.currentFilter(), this.currentSort(), this.sortDirection(), this.choiceNames()].join('\n'),
   });
 
   readonly runLookup = new Task(async () => {

@@ -16,6 +16,7 @@ import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { leavesWithItsClub } from '../data/centre-club';
@@ -46,6 +47,7 @@ export class MatchFeeTicketsPage {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly pane = inject(RightPaneService);
+  private readonly products = inject(ClubProductsService);
   private readonly toasts = inject(ToastService);
 
   protected readonly reports = reports;
@@ -90,6 +92,15 @@ export class MatchFeeTicketsPage {
     // Who comes here looks for what is missing.
     return found?.sort((a, b) => Number(b.totalUnAuthed > 0) - Number(a.totalUnAuthed > 0));
   });
+  /** Events with several teams have a row for each. */
+  protected readonly shared = computed(() => {
+    const ids = (this.rows() ?? []).map(({ event }) => event.eventFixtureId);
+    return new Set(ids.filter((id, at) => ids.indexOf(id) !== at));
+  });
+  protected readonly season = resource({
+    params: () => this.club().club || undefined,
+    loader: async () => (await this.products.getCurrentClubSeason()) || undefined,
+  });
   protected readonly summary = computed(() => feeTotals(this.rows() ?? []));
 
   protected readonly runLookup = new Task(async () => {
@@ -132,6 +143,23 @@ export class MatchFeeTicketsPage {
     if (type === this.ticketType()) return;
     this.ticketType.set(type);
     this.dateChanges.set(true);
+    // What is listed is about something else.
+    void this.runLookup.run();
+  }
+
+  protected async showSeason(): Promise<void> {
+    const season = this.season.value();
+    if (!season) return;
+    const { startTimestamp: startDate, endTimestamp: endDate } = season;
+    const open = this.dates.getLocal().plus({ years: 1 }).toMillis();
+    this.setRange({
+      startDate,
+      endDate: this.dates
+        .fromMillis(endDate > 0 ? endDate : open)
+        .endOf('day')
+        .toMillis(),
+    });
+    await this.runLookup.run();
   }
 
   protected setRange(range: DateRange): void {

@@ -9,11 +9,13 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { whenComingBack } from '@app/platform/data/coming-back';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
@@ -28,9 +30,10 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
 import { firstKnown } from '@common/first-known';
 import { relativeIds } from '@common/members';
+import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from, map } from 'rxjs';
+import { distinctUntilChanged, filter, from, map, skip } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { paymentMethods } from '../../checkout/checkout.screens';
@@ -44,6 +47,9 @@ import { membershipCards } from '../invoices.screens';
 
 const sections = ['paymentsDue', 'deferred', 'autoPay', 'paymentsHistory'] as const;
 type Section = (typeof sections)[number];
+
+const newestBill = (news: readonly Notification[]): number =>
+  Math.max(0, ...news.map((one) => (one.stripeInvoice ? one.interactionNotificationId : 0)));
 
 /** What a member owes and has paid. Who has just joined a club pays here before they go on. */
 @Component({
@@ -155,6 +161,23 @@ export class MyPaymentsPage {
   };
 
   constructor() {
+    // Asked for just now, or meanwhile: the list shows it without being opened again.
+    const refresh = () => {
+      if (!this.isShown()) return;
+      void this.due()?.getPayments();
+      void this.options()?.refresh();
+    };
+    inject(NotificationService)
+      .watchNotifications()
+      .pipe(
+        filter((news) => news !== undefined),
+        map(newestBill),
+        distinctUntilChanged(),
+        skip(1),
+        takeUntilDestroyed(),
+      )
+      .subscribe(refresh);
+    whenComingBack(refresh);
     effect(() => {
       if (this.result() && this.isShown()) untracked(() => void this.reloadPayments());
     });
