@@ -124,8 +124,10 @@ it('copies what the next season does not have, with the order of its choices', a
   const season = { clubSeasonId: -1, startDate, endDate: -1, live: false, description: '' };
   await expect(ask(coach, 'createClubSeason', season)).rejects.toThrow('Only treasurers');
   const next = (await ask(treasurer, 'createClubSeason', season)).clubSeason;
-  // Members don't see it yet.
-  expect((await ask('Wren Ito', 'latestClubSeason', {})).clubSeason?.clubSeasonId).toBe(clubSeasonId);
+  // Until it is live everybody goes on in the one that runs, also who prepares it.
+  for (const name of ['Wren Ito', treasurer]) {
+    expect((await ask(name, 'latestClubSeason', {})).clubSeason?.clubSeasonId).toBe(clubSeasonId);
+  }
 
   const copy = { oldClubSeasonId: clubSeasonId, clubSeasonId: next.clubSeasonId };
   expect(await ask(treasurer, 'archiveSeason', { ...copy, copy: true })).toEqual({ skippedProducts: [] });
@@ -511,4 +513,41 @@ it('lets who collects the money remind members of it, and nobody else', async ()
   };
   await expect(ask(treasurer, 'sendNotification', fields)).resolves.toEqual({ sent: 3 });
   await expect(ask('Wren Ito', 'sendNotification', fields)).rejects.toThrow('Only managers');
+});
+
+it('takes the days of what is sold along into the next season', async () => {
+  const { ask, save, products, clubSeasonId } = await setUp();
+  const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
+  const { startTimestamp } = clubSeason!;
+  const dayOf = (time: number | undefined) => new Date(time ?? 0).toLocaleDateString('en-GB');
+  const later = (time: number) => {
+    const date = new Date(time);
+    return date.setFullYear(date.getFullYear() + 1);
+  };
+  const due = [10, 100, 190].map((days) => startTimestamp + days * 86_400_000);
+  await save({
+    ...{ title: 'In three parts', stripeProductTypeId: ProductType.Membership, instalmentCount: 3 },
+    ...{ cost: 10, instalmentCost: 10, availableUntilTimestamp: due[0] },
+    displayOptions: { fixedInstalmentDates: due },
+  });
+  const fields = { endDate: -1, live: true, description: '', clubSeasonId: -1 };
+  const next = await ask(treasurer, 'createClubSeason', { ...fields, startDate: later(startTimestamp) });
+  const { clubSeasonId: id } = next.clubSeason;
+  await ask(treasurer, 'copySeasonProducts', { oldClubSeasonId: clubSeasonId, clubSeasonId: id });
+  const copy = (await products(id)).find(({ title }) => title === 'In three parts');
+  expect(copy?.displayOptions?.fixedInstalmentDates?.map(dayOf)).toEqual(due.map(later).map(dayOf));
+  expect(dayOf(copy?.availableUntilTimestamp)).toBe(dayOf(later(due[0]!)));
+  expect(copy?.availableFromTimestamp).toBe(-1);
+});
+
+it('goes on in the season that runs, also when the next one can be seen already', async () => {
+  const { ask, clubSeasonId } = await setUp();
+  const { endTimestamp } = (await ask(treasurer, 'latestClubSeason', {})).clubSeason!;
+  const fields = { endDate: -1, live: true, description: '', clubSeasonId: -1 };
+  const next = await ask(treasurer, 'createClubSeason', { ...fields, startDate: endTimestamp + 1 });
+  const latest = async () => (await ask('Wren Ito', 'latestClubSeason', {})).clubSeason?.clubSeasonId;
+  expect(await latest()).toBe(clubSeasonId);
+  const change = { oldClubSeasonId: clubSeasonId, clubSeasonId: next.clubSeason.clubSeasonId, copy: false };
+  await ask(treasurer, 'archiveSeason', change);
+  expect(await latest()).toBe(next.clubSeason.clubSeasonId);
 });

@@ -39,11 +39,20 @@ export class Shop {
     for (const group of demoGroups([...this.products.values()])) this.groups.set(group.productGroupId, group);
   }
 
-  /** The one that began last, as long as there is one that isn't archived. */
+  /**
+   * The one that runs, as long as it isn't archived: the next one waits for its first day, also when members may see it
+   * already. Between two seasons it is the one to come.
+   */
   latest(seesAll: boolean): ClubSeason | undefined {
     const seen = [...this.seasons.values()].filter(({ live }) => live || seesAll);
     const open = seen.filter((season) => !isArchived(season));
-    return (open.length ? open : seen).sort((a, b) => b.startTimestamp - a.startTimestamp)[0];
+    const live = open.filter((season) => season.live);
+    const running = live.filter(
+      ({ startTimestamp, endTimestamp }) =>
+        startTimestamp <= Date.now() && (endTimestamp === -1 || endTimestamp >= Date.now()),
+    );
+    const [best = []] = [running, live, open, seen].filter(({ length }) => length);
+    return [...best].sort((a, b) => b.startTimestamp - a.startTimestamp)[0];
   }
 
   season(clubSeasonId: number): ClubSeason {

@@ -191,7 +191,11 @@ export class MembersCenterSidePage {
     if (choice === 'editOptIn' && season) {
       await this.reload(this.seasonSettings.editSeasonOptIn(this.currentClub().club, season));
     }
-    if (choice === 'archive') await this.reload(this.seasonSettings.archiveSeason());
+    if (choice === 'archive') await this.archiveSeason();
+  }
+
+  protected archiveSeason(): Promise<void> {
+    return this.reload(this.seasonSettings.archiveSeason());
   }
 
   protected createSeason(): Promise<void> {

@@ -48,14 +48,17 @@ export class SeasonMenuService {
     if (choice === 'editSeason' && current) {
       return (await this.seasons.createEditClubSeason({ ...current })) || undefined;
     }
-    if (choice === 'copyProducts' && current) {
-      return (await this.modals.open(copyProducts, { currentSeason: current, seasons })) && 'products';
-    }
+    if (choice === 'copyProducts' && current) return this.copyInto(current, seasons);
     if (choice === 'archiveSeason') return (await this.seasons.archiveSeason()) ? 'archived' : undefined;
     if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, panel);
     if (choice === 'download') await this.download(sections);
     if (choice === 'setDeferredLimits') await this.modals.open(deferredLimits, {});
     return undefined;
+  }
+
+  /** Most of what a club sells stays the same from one season to the next. */
+  async copyInto(currentSeason: ClubSeason, seasons: ClubSeason[]): Promise<'products' | undefined> {
+    return (await this.modals.open(copyProducts, { currentSeason, seasons })) && 'products';
   }
 
   private async createSeason(): Promise<ClubSeason | undefined> {

@@ -217,6 +217,11 @@ export class ClubProductsPage {
     else if (outcome) this.chosen.set(outcome);
   }
 
+  protected async copyProducts(): Promise<void> {
+    const [season, { seasons = [] } = {}] = [this.currentSeason(), this.loaded()];
+    if (season && (await this.menu.copyInto(season, seasons))) this.list.reload();
+  }
+
   protected async back(): Promise<void> {
     await this.navigation.navigateBack('/app/manage');
   }

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
@@ -83,7 +83,13 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
   readonly currentSeason = input.required<ClubSeason>();
   readonly seasons = input.required<ClubSeason[]>();
 
-  protected readonly chosen = signal<ClubSeason | undefined>(undefined);
+  /** Mostly it is the one before. */
+  protected readonly chosen = linkedSignal<ClubSeason | undefined>(
+    () =>
+      this.others()
+        .filter(({ startTimestamp }) => startTimestamp < this.currentSeason().startTimestamp)
+        .sort((a, b) => b.startTimestamp - a.startTimestamp)[0],
+  );
   protected readonly skipped = signal<Product[] | undefined>(undefined);
   protected readonly others = computed(() =>
     this.seasons().filter(({ clubSeasonId }) => clubSeasonId !== this.currentSeason().clubSeasonId),
