@@ -4,6 +4,7 @@ import {
   Component,
   computed,
   effect,
+  ElementRef,
   inject,
   input,
   linkedSignal,
@@ -67,6 +68,7 @@ const ENOUGH = 3;
 })
 export class TicketBookingComponent {
   private readonly alerts = inject(AlertsService);
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly book = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
@@ -263,6 +265,8 @@ export class TicketBookingComponent {
     if (invoice) {
       this.startAnew();
       await this.pay(invoice);
+      // What was booked stands at the top, also when it isn't paid yet.
+      this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
     }
     this.changed.emit();
   }
@@ -297,12 +301,13 @@ export class TicketBookingComponent {
   }
 
   private async isSure(invoice: Invoice): Promise<boolean> {
-    const [first] = coveredBy(invoice);
-    const isMine = first?.userAccountId === this.currentUser().userAccountId;
+    const covered = coveredBy(invoice);
+    const isMine = covered.length === 1 && covered[0]?.userAccountId === this.currentUser().userAccountId;
+    const names = covered.map((one) => this.contactOf(one.userAccountId)?.firstName ?? one.name);
     const { title, startDate } = this.event();
     const alert = await this.alerts.create({
       message: this.language.text(`events.tickets.${isMine ? 'bookYourPlace' : 'bookOthersPlace'}`, {
-        contactFirstName: this.contactOf(first?.userAccountId ?? 0)?.firstName ?? first?.name ?? '',
+        contactFirstName: names.filter(Boolean).join(', '),
         title,
         startDate: this.dates.toFormat(startDate, 'cccc d LLLL'),
         fmtAmount: this.money.format(invoice.amount, invoice.currency),

@@ -8,8 +8,10 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
@@ -24,6 +26,8 @@ import { filter, firstValueFrom } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { cardsOf } from '../data/membership-cards';
 import { MembershipStatusService } from '../data/membership-status.service';
+
+const idsOf = (people: { userAccountId: number }[]) => people.map((one) => one.userAccountId).join();
 
 /** In degrees. */
 const MOST_TILT = 9;
@@ -51,11 +55,17 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
 
-  protected readonly people = computed(() => {
-    const user = this.currentUser();
-    const children = relativeIds(user.dependants, this.currentClub().addressBookId);
-    return [user, ...children.flatMap((id) => this.book.getContactSync(id) ?? [])];
-  });
+  /** Children come later on a new device. */
+  private readonly known = toSignal(inject(StoredContactsService).contacts);
+  protected readonly people = computed(
+    () => {
+      this.known();
+      const user = this.currentUser();
+      const children = relativeIds(user.dependants, this.currentClub().addressBookId);
+      return [user, ...children.flatMap((id) => this.book.getContactSync(id) ?? [])];
+    },
+    { equal: (some, others) => idsOf(some) === idsOf(others) },
+  );
   /** What each of them has paid for, and the season. */
   private readonly checked = resource({
     params: () => this.people(),
