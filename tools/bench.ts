@@ -18,6 +18,7 @@ import { benchSearch } from './bench/search';
 import { benchPublishing, benchVisit } from './bench/site';
 import { benchSlowPhone } from './bench/slow-phone';
 import { benchStore } from './bench/store';
+import { warmUp } from './bench/warm-up';
 
 declare global {
   interface Window {
@@ -33,6 +34,7 @@ const browser = await chromium.launch(config.use?.launchOptions);
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
 
 try {
+  await warmUp(server, administrator);
   const table: Record<string, { measured: string; aim: string; 'browser alone'?: string }> = {};
   const inWords = (value: number, unit: string) =>
     `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`;

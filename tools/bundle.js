@@ -30,22 +30,27 @@ const groups = {
       'search/components/search-tool.component',
       'side-menu/components/side-menu.component',
     ],
-    // The other tabs, and what listens once home stands.
+    // The lists behind the other tabs, which people may tap as soon as home stands.
     tabs: [
-      'chats/pages/chat.page',
       'chats/pages/chats-list.page',
+      'chats/pages/no-chat-selected.page',
       'club/pages/club-base.page',
       'events/pages/events.page',
+      'events/pages/no-event-selected.page',
+      'newsfeed/pages/notifications.page',
+    ],
+    // What lies behind those, and what listens.
+    details: [
+      'chats/pages/chat.page',
       'events/pages/open-event.page',
       'events/pages/section-calendar.page',
-      'member/pages/contact-detail.page',
       'newsfeed/components/newsfeed-list.component',
       'newsfeed/data/push-notification.service',
-      'newsfeed/pages/notifications.page',
       'payments/invoices/components/quick-links-button.component',
       'search/components/search-results.component',
       'team/pages/team.page',
     ],
+    people: ['member/pages/contact-detail.page'],
   },
   Kestro: {},
 };
@@ -140,11 +145,12 @@ export async function bundle(app, folder) {
     for (const [, next] of text.matchAll(lazy)) asked.get(groupOf.get(next))?.add(next);
   }
 
-  const needs = [...groupOf].filter(([, group]) => ['first', 'both', 'home'].includes(group));
+  const needs = [...groupOf].filter(([, group]) => ['first', 'both', 'home', 'tabs'].includes(group));
+  const wordsIn = (name) =>
+    [...files].find(([, { entryPoint }]) => entryPoint === `apps/brivelII/src/app/i18n/${name}.ts`)?.[0];
   const wordsOfHome = new Map(
     ['en', 'es'].flatMap((language) => {
-      const source = `apps/brivelII/src/app/i18n/${language}-home.ts`;
-      const file = [...files].find(([, { entryPoint }]) => entryPoint === source)?.[0];
+      const file = wordsIn(`${language}-home`);
       if (!file) return [];
       const dictionaries = Object.keys(graph).filter((path) => path.endsWith(`/${language}.json`));
       return [[file, words(dictionaries, needs.map(([file]) => texts.get(file)).join('\n'))]];
@@ -206,17 +212,26 @@ export async function bundle(app, folder) {
     chunk.fileName,
     ...chunk.imports.filter((file) => !entry.imports.includes(file)),
   ];
-  const ofHome = ['both', 'home'].flatMap(
-    (group) => [...groupOf].find(([, its]) => its === group)?.[0] ?? [],
-  );
+  const chunksOf = (...groups) => {
+    const firstOfEach = groups.flatMap((group) => [...groupOf].find(([, its]) => its === group)?.[0] ?? []);
+    return [...new Set(firstOfEach.flatMap((file) => withImports(holding(file))))];
+  };
+  const ofHome = chunksOf('both', 'home');
   if (ofHome.length) {
-    const files = [...new Set(ofHome.flatMap((file) => withImports(holding(file))))];
     const early = output.filter(({ fileName }) => entry.imports.includes(fileName));
-    const code = askAhead(
-      files,
-      [...wordsOfHome.keys()].map((file) => holding(file).fileName),
-      early.flatMap(({ code }) => code.match(/\bworker-\w+\.js/g) ?? []),
-    );
+    const worker = (name) =>
+      early.flatMap(
+        ({ code }) => new RegExp(`\\b(worker-\\w+\\.js).{0,60}name:.${name}`).exec(code)?.[1] ?? [],
+      )[0];
+    const [en, es] = [...wordsOfHome.keys()].map((file) => holding(file).fileName);
+    const code = await ahead({
+      home: ofHome,
+      tabs: chunksOf('tabs').filter((file) => !ofHome.includes(file)),
+      words: { en, es },
+      allWords: { en: withImports(holding(wordsIn('en'))), es: withImports(holding(wordsIn('es'))) },
+      socketWorker: worker('socket-worker'),
+      storeWorker: worker('store-worker'),
+    });
     const name = `ahead-${createHash('sha256').update(code).digest('hex').slice(0, 8)}.js`;
     writeFileSync(`${folder}/${name}`, code);
     links += `<script src="${name}" async></script>`;
@@ -228,17 +243,15 @@ export async function bundle(app, folder) {
   writeFileSync(`${folder}/index.html`, page);
 }
 
-/**
- * A device that knows its person asks for all of home at once, not for one file after another, nor for what connects it
- * to the server only when all is there.
- */
-function askAhead(files, [english, spanish], workers) {
-  return `if (/^\\/(app(\\/dashboard.*)?)?\\/?$/.test(location.pathname) && localStorage['brivel.userHash']) {
-    const words = (localStorage['brivel.language'] || navigator.language).startsWith('es') ? '${spanish}' : '${english}';
-    for (const href of [...${JSON.stringify(files)}, words])
-      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
-    for (const worker of ${JSON.stringify(workers)}) fetch(worker).catch(() => {});
-  }`;
+/** The script that asks for all of home at once and connects meanwhile, with the names of the files. */
+async function ahead(files) {
+  const build = await rolldown({
+    input: 'apps/brivelII/src/ahead.ts',
+    tsconfig: 'tsconfig.json',
+    transform: { define: { files: JSON.stringify(files) } },
+  });
+  const { output } = await build.generate({ format: 'iife', minify: true });
+  return output[0].code;
 }
 
 /** A dictionary of the texts that the code names, or whose keys begin as it says. */

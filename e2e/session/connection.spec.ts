@@ -71,7 +71,8 @@ test('an answer that comes after a switch of clubs stays out of the new one', as
   await page.getByText('You are in more than one club').click();
   await page.getByRole('button', { name: 'Go', exact: true }).last().click();
   await page.getByText('Calendar', { exact: true }).first().click();
-  await expect(page.getByText('Tern Point Sports Hall').first()).toBeVisible();
+  // Home, which lies behind it, names the place as well.
+  await expect(page.getByText('Tern Point Sports Hall').filter({ visible: true }).first()).toBeVisible();
   await late;
   // Whatever it brought would be drawn by now.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));

@@ -56,6 +56,6 @@ function contentPolicy(watch: boolean) {
     "worker-src 'self' blob:",
     `script-src 'self' 'wasm-unsafe-eval'${outside('scripts')}${watch ? " 'unsafe-eval'" : ''}`,
     "require-trusted-types-for 'script'",
-    `trusted-types angular angular#bundler angular#unsafe-bypass dompurify default${watch ? ' angular#unsafe-jit' : ''}`,
+    `trusted-types angular angular#bundler angular#unsafe-bypass dompurify ahead default${watch ? ' angular#unsafe-jit' : ''}`,
   ].join('; ');
 }

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import type { PreloadingStrategy, Route } from '@angular/router';
-import { catchError, EMPTY, type Observable, switchMap, timer } from 'rxjs';
+import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
 
 /** The first page and its data go before. Later, a large club's members would hold up the line. */
 const SETTLED = 1000;
@@ -8,11 +8,14 @@ const SETTLED = 1000;
 /** Fetches the pages marked `ahead` before anybody asks, so that they also open where there is no connection. */
 @Injectable({ providedIn: 'root' })
 export class PagesAhead implements PreloadingStrategy {
+  private last?: Promise<unknown>;
+
+  /** One after another: together, the page that somebody taps would come last. */
   preload({ data }: Route, load: () => Observable<unknown>): Observable<unknown> {
     if (!data?.['ahead']) return EMPTY;
-    return timer(SETTLED).pipe(
-      switchMap(load),
-      catchError(() => EMPTY),
-    );
+    return defer(() => {
+      this.last ??= new Promise((later) => setTimeout(later, SETTLED));
+      return (this.last = this.last.then(() => lastValueFrom(load(), { defaultValue: 0 })).catch(() => 0));
+    });
   }
 }

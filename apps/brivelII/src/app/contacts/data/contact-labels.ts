@@ -157,7 +157,9 @@ export abstract class ContactLabels {
   private async load(): Promise<void> {
     const stale = await this.isStale(this.clubs.getCurrentClub().lastEditedTimestamp);
     await this.stored.load();
-    if (stale || !this.stored.list) this.getLatestContactLabels();
+    // Home waits for its first ones.
+    if (!this.stored.list) await this.fetch();
+    else if (stale) this.getLatestContactLabels();
   }
 
   private async isStale(clubEdited: number): Promise<boolean> {

@@ -31,7 +31,8 @@ import {
 } from 'rxjs';
 import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
-import { type Merge, REACH, StoredEventsService } from './stored-events.service';
+import { REACH } from './reach';
+import { type Merge, StoredEventsService } from './stored-events.service';
 
 /** What is younger than this needs no sync when a club opens. */
 const FRESH = 300_000;

@@ -9,9 +9,8 @@ import type { EventFixture } from '@common/wire/events';
 import { EventUserMapService } from './event-user-map.service';
 import { inCalendarOrder } from './event-order';
 import { mergeEvents } from './merge-events';
+import { REACH } from './reach';
 
-/** How far back a calendar reaches: half a year. */
-export const REACH = 15_770_000_000;
 /** So long after an event its invited people stay on the device. */
 const INVITED_KEPT = 604_800_000;
 const BETWEEN_CLEARINGS = 60_000;

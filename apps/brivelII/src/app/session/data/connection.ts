@@ -7,7 +7,6 @@ import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
-import { socketPath, socketProtocols } from '@common/wire/connection';
 import type { LoginDetails } from '@common/wire/session';
 import {
   BehaviorSubject,
@@ -26,6 +25,7 @@ import {
   timeout,
   timer,
 } from 'rxjs';
+import { socketAddress } from './ahead';
 import { SocketClient, type SocketEnd } from './socket-client';
 
 /** "noWsStart" before the first connection, "501" when the server sent us away. */
@@ -281,17 +281,13 @@ export abstract class Connection implements OnDestroy {
   }
 
   private address(uuid: string): { url: string; protocols: string[] } {
-    const query = new URLSearchParams({
+    const { qrId } = this;
+    return socketAddress(this.host(), qrId ? '' : this.userHash, {
       ci: String(this.connectionInstance++),
-      userId: String(this.qrId ? -1 : this.userAccountId),
-      appId: Environment.APP_ID,
-      ...(this.qrId && { qrId: this.qrId }),
+      userId: String(qrId ? -1 : this.userAccountId),
+      ...(qrId && { qrId }),
       uuid,
     });
-    return {
-      url: `${this.host().replace(/^http/, 'ws')}${socketPath}?${query}`,
-      protocols: socketProtocols(this.qrId ? '' : this.userHash),
-    };
   }
 
   protected host(): string {

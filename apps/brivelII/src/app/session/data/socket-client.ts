@@ -41,7 +41,7 @@ export class SocketClient {
   connect(): void {
     this.close();
     this.listener.connecting();
-    const uuid = crypto.randomUUID();
+    const uuid = this.opener.nextUuid();
     this.timer = setTimeout(() => this.end('noWs'), longestAttempt);
     const socket = this.open(uuid);
     if (!socket) return;

@@ -8,12 +8,17 @@ const tell = (event: SocketEvent) => postMessage(event);
 addEventListener('message', ({ data }: MessageEvent<SocketOrder>) => {
   const { id } = data;
   if ('url' in data) open(data);
-  else if ('text' in data) sockets.get(id)?.send(data.text);
+  else if ('text' in data) send(sockets.get(id), data.text);
   else {
     sockets.get(id)?.close();
     sockets.delete(id);
   }
 });
+
+function send(socket: WebSocket | undefined, text: string): void {
+  if (socket?.readyState === WebSocket.CONNECTING) socket.addEventListener('open', () => socket.send(text));
+  else socket?.send(text);
+}
 
 function open({ id, url, protocols }: Extract<SocketOrder, { url: string }>): void {
   const socket = new WebSocket(url, protocols);

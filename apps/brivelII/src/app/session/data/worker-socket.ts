@@ -1,3 +1,4 @@
+import type { Ahead } from './ahead';
 import { type FramePart, FrameReader } from './long-frames';
 
 /** What the worker is told to do with a socket. Without an address or a text it closes it. */
@@ -23,7 +24,8 @@ export interface Socket {
 
 /** Opens websockets in a worker, where a list of thousands of rows holds up nobody, or here where there is none. */
 export class SocketOpener {
-  private worker = startWorker();
+  private ahead = globalThis.ahead ?? undefined;
+  private worker = this.ahead?.worker ?? startWorker();
   private isProven = false;
   private current?: WorkerSocket;
   private last = 0;
@@ -33,6 +35,7 @@ export class SocketOpener {
     if (!worker) return;
     worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => {
       this.isProven = true;
+      this.ahead?.events.push(data);
       if (data.id === this.current?.id) this.current.hear(data);
     };
     worker.onerror = ({ message }) => {
@@ -42,14 +45,25 @@ export class SocketOpener {
     };
   }
 
+  /** Names the next connection. */
+  nextUuid(): string {
+    return this.ahead?.uuid ?? crypto.randomUUID();
+  }
+
   open(url: string, protocols: string[]): Socket {
-    const { worker } = this;
+    const { worker, ahead } = this;
+    this.ahead = undefined;
     if (!worker) return new WebSocket(url, protocols) as Socket;
-    const id = ++this.last;
+    const isOpened = ahead && !ahead.events.some((event) => 'code' in event) && isFor(ahead, url, protocols);
+    if (ahead && !isOpened) worker.postMessage({ id: ahead.order.id });
+    const id = isOpened ? ahead.order.id : ++this.last;
     const tell = (order: object) => worker.postMessage({ id, ...order });
-    this.current = new WorkerSocket(id, tell);
-    tell({ url, protocols });
-    return this.current;
+    const socket = new WorkerSocket(id, tell);
+    this.current = socket;
+    if (!isOpened) tell({ url, protocols });
+    // Nobody listens yet.
+    else queueMicrotask(() => ahead.events.forEach((event) => socket.hear(event)));
+    return socket;
   }
 }
 
@@ -86,6 +100,10 @@ class WorkerSocket implements Socket {
     this.readyState = 2;
     this.tell({});
   }
+}
+
+function isFor({ order }: Ahead, url: string, protocols: string[]): boolean {
+  return order.url === url && order.protocols.join() === protocols.join();
 }
 
 function startWorker(): Worker | undefined {

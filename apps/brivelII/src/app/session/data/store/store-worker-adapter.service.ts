@@ -63,6 +63,7 @@ export class StoreWorkerAdapterService {
   private store?: Store;
   private readonly waiting: Call[] = [];
   private readonly underWay = new Map<string, Call>();
+  private hasStarted = false;
   private hasAnswered = false;
 
   private rememberUser = false;
@@ -304,10 +305,11 @@ export class StoreWorkerAdapterService {
 
   private startWorker(): void {
     try {
-      const worker = new Worker(new URL('./store.worker', import.meta.url), {
-        type: 'module',
-        name: 'store-worker',
-      });
+      const begun = this.hasStarted ? undefined : globalThis.ahead?.storeWorker;
+      this.hasStarted = true;
+      const worker =
+        begun ??
+        new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
       worker.onerror = (event) => this.failed(event);
       this.use(worker);
     } catch {

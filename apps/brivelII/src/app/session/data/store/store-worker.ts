@@ -1,10 +1,10 @@
+import { CLUB_DB } from './club-database';
 import { Database, type StoredText, type Trouble } from './database';
 import { deleteDisk, storedDisks } from './disk';
 import { mergeRow, type PackedRows, replacingRow, stripNested } from './rows';
 import { type Collection, collections, type Key, StoreCollection } from './schema';
 
 const MASTER_DB = 'managerMasterDB';
-const CLUB_DB = 'managerDB-';
 /** After a logout that keeps the login details; it has no data. */
 const LOGOUT_CLUB = 'logoutClub';
 

@@ -1,0 +1,104 @@
+import { socketAddress, type Ahead } from './app/session/data/ahead';
+import type { SocketRequest } from './app/session/data/request-queue';
+import { CLUB_DB } from './app/session/data/store/club-database';
+import type { SocketEvent, SocketOrder } from './app/session/data/worker-socket';
+import { REACH } from './app/events/data/reach';
+import { Environment } from '@common/environment';
+
+/** The build's names of what home needs. */
+declare const files: {
+  home: string[];
+  /** Of the other tabs. */
+  tabs: string[];
+  words: { en: string; es: string };
+  allWords: { en: string[]; es: string[] };
+  socketWorker: string;
+  storeWorker: string;
+};
+
+declare global {
+  interface Window {
+    trustedTypes?: { createPolicy(name: string, rules: object): { createScriptURL(text: string): string } };
+  }
+}
+
+const { home, tabs, words, allWords, socketWorker, storeWorker } = files;
+const kept = (key: string) => localStorage.getItem(`brivel.${key}`) ?? '';
+const language = (kept('language') || navigator.language).startsWith('es') ? 'es' : 'en';
+
+// A device that knows its person asks for all of home at once, not for one file after another, and connects meanwhile.
+if (
+  /^\/(app(\/dashboard.*)?)?\/?$/.test(location.pathname) &&
+  kept('userHash') &&
+  window.Worker &&
+  window.top === window.self
+) {
+  // First, as a browser loads only so many files at once, and what workers run last.
+  const workers = [socketWorker, storeWorker].map((file) => fetch(file));
+  const begin = async () => {
+    await Promise.all(workers);
+    if (globalThis.ahead !== null) globalThis.ahead = connect();
+  };
+  // The app does it all by itself.
+  begin().catch(() => undefined);
+  for (const href of [...home, words[language]]) {
+    document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
+  }
+}
+
+function connect(): Ahead {
+  const policy = window.trustedTypes?.createPolicy('ahead', { createScriptURL: (file: string) => file });
+  const start = (file: string, name: string) =>
+    new Worker(policy?.createScriptURL(file) ?? file, { type: 'module', name });
+  const worker = start(socketWorker, 'socket-worker');
+  const uuid = crypto.randomUUID();
+  const [userId, userHash, club] = [kept('userAccountId'), kept('userHash'), kept('lastClubCode')];
+  const order = { id: 0, ...socketAddress(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
+  const events: SocketEvent[] = [];
+  const questions: SocketRequest[] = [];
+  const tell = (order: SocketOrder) => worker.postMessage(order);
+  const ask = (fields: Omit<SocketRequest, 'metadata'> & { method: string; club: string }) => {
+    const question = { ...fields, metadata: { uuid: crypto.randomUUID() } };
+    questions.push(question);
+    const sender = { userAccountId: Number(userId), userHash, appId: Environment.APP_ID };
+    tell({ id: 0, text: JSON.stringify({ ...sender, ...question, mkII: true, isPlatform: 'web' }) });
+  };
+  worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
+  worker.onerror = () => (globalThis.ahead = undefined);
+  tell(order);
+  ask({ method: 'initUser', club: '' });
+  // A device that was in the club before has its teams and events.
+  const isNew = indexedDB.databases().then(
+    (databases) => !databases.some(({ name }) => name === CLUB_DB + club),
+    () => false,
+  );
+  void isNew.then((isNew) => isNew && ask({ method: 'getContactLabels', club }));
+  return {
+    ...{ worker, uuid, order, events, questions },
+    storeWorker: start(storeWorker, 'store-worker'),
+    askMore: async () => {
+      if (await isNew) {
+        ask({ method: 'syncEvents', club, syncTimestamp: Date.now() - REACH });
+        await heard(worker, 'r_syncEvents');
+      }
+      // While home is drawn, the line would have nothing to do.
+      for (const file of [...tabs, ...allWords[language]]) {
+        const answer = await fetch(file, { priority: 'low' });
+        await answer.arrayBuffer();
+      }
+    },
+  };
+}
+
+
+function heard(worker: Worker, method: string): Promise<void> {
+  return new Promise((resolve) => {
+    const listen = ({ data }: MessageEvent<SocketEvent>) => {
+      const text = 'text' in data ? data.text : 'part' in data && 'frame' in data.part ? data.part.frame : '';
+      if (!text.includes(method)) return;
+      worker.removeEventListener('message', listen);
+      resolve();
+    };
+    worker.addEventListener('message', listen);
+  });
+}

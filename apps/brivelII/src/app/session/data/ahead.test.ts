@@ -1,0 +1,46 @@
+import { Environment } from '@common/environment';
+import { afterEach, expect, it, vi } from 'vitest';
+import { socketAddress } from './ahead';
+import { connect } from './fake-server';
+
+/** A connection that was there before the app. */
+function connectAhead(userHash: string, events: object[]) {
+  const address = socketAddress(Environment.websocketHost, userHash, { ci: '0', userId: '7', uuid: 'early' });
+  const worker = { postMessage: vi.fn(), onmessage: null as ((event: object) => void) | null };
+  const questions = [{ method: 'initUser', club: 'saltmarsh', metadata: { uuid: 'asked' } }];
+  const order = { id: 0, ...address };
+  Object.assign(globalThis, { ahead: { worker, uuid: 'early', order, events, questions } });
+  return worker;
+}
+
+const told = (uuid: string, responseData: object) => {
+  const frame = { method: 'r_initUser', club: 'saltmarsh', metadata: { uuid }, responseData };
+  return { id: 0, text: JSON.stringify(frame) };
+};
+
+afterEach(() => (globalThis.ahead = undefined));
+
+it('goes on with the connection that was opened before the app, and asks nothing twice there', async () => {
+  const worker = connectAhead('hash', [{ id: 0, isOpen: true }, told('asked', { is: 'early' })]);
+  const { server, wss } = await connect();
+  expect(await wss.request('initUser', {})).toEqual({ is: 'early' });
+  expect(worker.postMessage).not.toHaveBeenCalled();
+
+  const again = wss.request('initUser', {});
+  const { metadata } = JSON.parse(worker.postMessage.mock.calls[0]?.[0].text);
+  worker.onmessage?.({ data: told(metadata.uuid, { is: 'late' }) });
+  expect(await again).toEqual({ is: 'late' });
+  expect(server.addresses).toEqual([]);
+});
+
+it.each([
+  ['for somebody else', 'another', [{ id: 0, isOpen: true }]],
+  ['and broke', 'hash', [{ id: 0, code: 1006 }]],
+])('connects anew where the early connection was %s', async (_, userHash, events) => {
+  const worker = connectAhead(userHash, events);
+  await connect();
+  expect(worker.postMessage.mock.calls).toEqual([
+    [{ id: 0 }],
+    [expect.objectContaining({ id: 1, protocols: expect.arrayContaining(['hash.hash']) })],
+  ]);
+});
