@@ -34,7 +34,7 @@ const browser = await chromium.launch(config.use?.launchOptions);
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
 
 try {
-  await warmUp(server, administrator);
+  for (const name of [administrator, 'Noor Haddad']) await warmUp(server, name);
   const table: Record<string, { measured: string; aim: string; 'browser alone'?: string }> = {};
   const inWords = (value: number, unit: string) =>
     `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`;
