@@ -90,7 +90,6 @@ function connect(): Ahead {
   };
 }
 
-
 function heard(worker: Worker, method: string): Promise<void> {
   return new Promise((resolve) => {
     const listen = ({ data }: MessageEvent<SocketEvent>) => {
