@@ -22,7 +22,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { explainClubDocuments } from '@app/shared/shared.screens';
-import type { Attachment, BotOptions, Conversation } from '@common/wire/chats';
+import { type Attachment, type BotOptions, ChatType, type Conversation } from '@common/wire/chats';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -112,7 +112,9 @@ export class ChatFooterComponent {
     });
     effect(() => {
       const user = this.currentUser();
-      if (user.userAccountId > 0) untracked(() => void this.polls.checkForPrompt(user));
+      // Who writes to the support has other things in mind.
+      const isSupport = this.chat().chatType === ChatType.SUPPORT;
+      if (user.userAccountId > 0 && !isSupport) untracked(() => void this.polls.checkForPrompt(user));
     });
     effect(() => {
       if (this.polls.toShowPrompt()) untracked(() => void this.showPollsPrompt());

@@ -53,9 +53,9 @@ export class OpenChatService {
     await this.openConversation(conversationId);
   }
 
-  /** Opens the chat with the product's support. */
-  openSupportChat(outside = true): Promise<void> {
-    return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, outside);
+  /** Opens the chat with the product's support, with a text that is ready to be sent. */
+  openSupportChat(outside = true, message = ''): Promise<void> {
+    return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, outside, message);
   }
 
   /** Opens what a parameter names. */

@@ -270,7 +270,8 @@ export abstract class NewsfeedSync {
       hasReels: !!user.addressLabels,
     };
     const isKnown = !!shown?.length || this.heard.value;
-    const failed = !isKnown && this.heard.value === false;
+    // Between two clubs there are no posts, and what failed was the one before.
+    const failed = !!posts && !isKnown && this.heard.value === false;
     this.view.next({ feedPosts: shown && isKnown ? withCards(shown, cards) : [], failed, event });
   }
 

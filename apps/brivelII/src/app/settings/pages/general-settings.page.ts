@@ -114,7 +114,21 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   /** Nobody takes themselves off a club's lists: fees, or children, may hang on it. */
   protected async leave(): Promise<void> {
-    await this.opening.openSupportChat(false);
+    const { title: club } = this.account.clubService.getCurrentClub();
+    const alert = await this.alerts.create({
+      header: 'settings.leave',
+      message: 'settings.leaveHow',
+      cssClass: 'confirmation-popup grow',
+      buttons: [
+        { text: 'settings.leaveClub', role: 'leaveClub' },
+        { text: 'settings.closeAccount', role: 'closeAccount' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role !== 'leaveClub' && role !== 'closeAccount') return;
+    await this.opening.openSupportChat(false, this.language.text(`settings.${role}Message`, { club }));
   }
 
   protected explain(event: Event, topic: 'notifications' | 'optimiseChats'): void {
