@@ -70,6 +70,28 @@ it('sends birthdays only to who needs them, and to others whether somebody is a 
   }
 });
 
+it('keeps the old e-mail address until its owner opens the link that was sent to the new one', async () => {
+  const { ask, id, world } = setUp();
+  const wren = world.personNamed('Wren Ito');
+  const before = wren.email;
+  const { firstName, lastName, gender, dob, occupation } = wren;
+  const profile = { firstName, lastName, gender, dob, occupation, targetUserAccountId: id('Wren Ito') };
+  const save = (email: string) => ask('Wren Ito', 'updateProfile', { ...profile, email } as never);
+  const confirm = (address: string) => {
+    const { text } = world.outbox.letters.filter(({ to }) => to === address).at(-1)!;
+    const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
+    signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest } as PathRequest);
+  };
+  expect(await save('wren@gmial.example')).toMatchObject({ toConfirm: true });
+  expect(wren.email).toBe(before);
+  expect(world.outbox.letters.at(-1)).toMatchObject({ to: before });
+
+  await save('wren@gmail.example');
+  expect(() => confirm('wren@gmial.example')).toThrow('nothing to confirm');
+  confirm('wren@gmail.example');
+  expect(wren.email).toBe('wren@gmail.example');
+});
+
 it('changes with what somebody signs in elsewhere, too, only when they confirm it', async () => {
   const { ask, id, world } = setUp();
   const noor = world.personNamed('Noor Haddad');

@@ -153,7 +153,11 @@ export class AddressBookService extends AddressBook {
         this.switchTo(saved.userAccountId, saved.userHash ?? '');
         return 'switchUser';
       }
-      if (saved.toConfirm) void this.toasts.presentToastWithOptions('contacts.toConfirm');
+      if (saved.toConfirm) {
+        const isOwn = saved.userAccountId === userAccountId && !saved.targetUserAccountId;
+        const text = isOwn ? 'contacts.toConfirmOwn' : 'contacts.toConfirm';
+        void this.toasts.presentToastWithOptions(this.language.text(text, { email: profile.email }));
+      }
       return 'continue';
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
