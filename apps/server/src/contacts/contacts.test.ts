@@ -92,6 +92,21 @@ it('keeps the old e-mail address until its owner opens the link that was sent to
   expect(wren.email).toBe('wren@gmail.example');
 });
 
+it('gives a member’s place to another account only with a proof that it is theirs', async () => {
+  const { ask, id, world } = setUp();
+  const other = world.addAccount({ firstName: 'Wren', lastName: 'Ito', email: 'wren@work.example' });
+  const save = (ownerHash: string) =>
+    ask('Wren Ito', 'updateProfile', {
+      ...{ firstName: 'Wren', lastName: 'Ito', email: other.email, ownerHash },
+      targetUserAccountId: id('Wren Ito'),
+    });
+  await expect(save('')).rejects.toThrow('Somebody else');
+  await expect(save(world.signIn(id('Bo Li')))).rejects.toThrow('Somebody else');
+  const { userAccountId } = await save(world.signIn(other.userAccountId));
+  expect(userAccountId).toBe(other.userAccountId);
+  expect(world.membership('saltmarsh', userAccountId)).toBeDefined();
+});
+
 it('changes with what somebody signs in elsewhere, too, only when they confirm it', async () => {
   const { ask, id, world } = setUp();
   const noor = world.personNamed('Noor Haddad');

@@ -347,7 +347,7 @@ function updateWhole(update: ProfileUpdate, session: Session) {
     [...world.accounts.values()].find(
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
     );
-  if (other) return handOver(session, member, other, update.password);
+  if (other) return handOver(session, member, other, update);
   const account = world.personIn(club, contact.userAccountId) as Account;
   const edited = Date.now();
   for (const field of profileFields) {
@@ -374,11 +374,17 @@ function mayEdit(session: Session, view: View, contact: Contact): boolean {
   return session.speaksFor(contact.userAccountId) || session.administrator || isOpen;
 }
 
-/** The address belongs to another account. Its owner, who knows the password, takes the member's place in the club. */
-function handOver(session: Session, member: Member, other: Account, password = '') {
+/** The address belongs to another account. Its owner, with the password or a credential, takes the member's place. */
+function handOver(
+  session: Session,
+  member: Member,
+  other: Account,
+  { password = '', ownerHash = '' }: ProfileUpdate,
+) {
   const { world, club, userId } = session;
   const { userAccountId } = other;
-  if (!password || !checkPassword(world, userAccountId, password)) {
+  const isOwner = world.ownerOf(ownerHash) === userAccountId;
+  if (!isOwner && !(password && checkPassword(world, userAccountId, password))) {
     throw new Refusal('Somebody else has this e-mail address', {
       existing: password ? 'passwordIncorrect' : 'passwordRequired',
       existingUserId: userAccountId,

@@ -45,7 +45,7 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
       'Please confirm your new address',
       `Open this link to sign in with it: ${link}`,
     );
-    const text = `You asked to sign in with ${address} from now on. This address counts until you confirm the new one. If it wasn’t you, log in and change it back.`;
+    const text = `You asked to sign in with ${address} from now on. This address counts until you confirm the new one. If it wasn’t you, write to our support at once.`;
     world.outbox.mail(account.email, 'Your new e-mail address', text);
     return true;
   }

@@ -37,8 +37,12 @@ export const explainUnknown: Modal<{ theNumberObj: PhoneValue }, 'createNew' | '
 export const emailCode: Modal<{ email: string }, CodeProof> = () =>
   import('./pages/email-code.page').then((m) => m.EmailCodePage);
 
-/** The password goes with it, for requests that want it once more. */
+/** The password goes with it, for requests that want it once more; empty when a mailed code proved who it is. */
 export type PasswordProof = CodeProof & { password: string };
+
+/** As a profile's request takes it. */
+export const proofOf = (proof: PasswordProof | undefined) =>
+  proof && (proof.password ? { password: proof.password } : { ownerHash: proof.userHash });
 
 /** Asks for the password of an account. */
 export const emailPassword: Modal<

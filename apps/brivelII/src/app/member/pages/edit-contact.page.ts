@@ -18,11 +18,12 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { emailPassword, stays } from '@app/sign-up/sign-up.screens';
+import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
 import { countryOf } from '@common/countries';
 import { genders, readGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { AddressBookService, type ProfileResult } from '@app/contacts/data/address-book.service';
@@ -54,6 +55,7 @@ export class EditContactComponent extends ModalScreen<void> {
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
   private readonly portraits = inject(PortraitService);
   private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
@@ -192,11 +194,13 @@ export class EditContactComponent extends ModalScreen<void> {
     return !!saved;
   }
 
-  private async updateEmailFull(contact: Contact, password?: string): Promise<void> {
+  private async updateEmailFull(contact: Contact, proof?: PasswordProof): Promise<void> {
     const profile = this.profileOf(contact);
-    const result = await this.book.updateProfile({ ...profile, ...(password && { password }) });
+    const result = await this.book.updateProfile({ ...profile, ...proofOf(proof) });
     if (typeof result === 'object') await this.requirePassword(contact, profile.email, result);
     else if (result !== 'unknownError') await this.saved(contact);
+    // The page below is that of the account before.
+    if (result === 'switchUser') await this.navigation.navigateRoot('/app/dashboard');
   }
 
   /** The address belongs to another account, whose owner says so with the password. */
@@ -207,7 +211,7 @@ export class EditContactComponent extends ModalScreen<void> {
   ): Promise<void> {
     const why = existing === 'passwordRequired' ? 'passwordRequired.passwordRequired' : '';
     const proof = await this.modals.open(emailPassword, { email, userAccountId: existingUserId, why }, stays);
-    if (proof) await this.updateEmailFull(contact, proof.password);
+    if (proof) await this.updateEmailFull(contact, proof);
   }
 
   private profileOf({ userAccountId, address }: Contact): ProfileUpdate {

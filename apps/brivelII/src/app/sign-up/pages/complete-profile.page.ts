@@ -23,7 +23,7 @@ import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainWhyService } from '../data/explain-why.service';
-import { emailPassword, stays } from '../sign-up.screens';
+import { emailPassword, type PasswordProof, proofOf, stays } from '../sign-up.screens';
 
 const england = 1000;
 /** Narrower windows belong to phones, where a list that opens by itself gets in the way. */
@@ -79,7 +79,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     countryId: new FormControl<number | null>({ value: null, disabled: true }, Validators.required),
   });
 
-  protected readonly save = new Task((password?: string) => this.continue(password));
+  protected readonly save = new Task(() => this.continue());
 
   constructor() {
     super();
@@ -147,10 +147,10 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     userAccountId = this.user()?.userAccountId ?? 0,
   ): Promise<void> {
     const proof = await this.modals.open(emailPassword, { email, userAccountId, why: '' }, stays);
-    if (proof) await this.continue(proof.password);
+    if (proof) await this.continue(proof);
   }
 
-  private async continue(password?: string): Promise<void> {
+  private async continue(proof?: PasswordProof): Promise<void> {
     const user = this.user();
     if (!user || this.form.invalid) return;
     const { fullName, email, gender, dob, countryId } = this.form.getRawValue();
@@ -162,7 +162,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
       occupation: user.occupation,
       ...(user.address && { address: { ...user.address, contactAccount: false } }),
       ...(countryId && this.form.controls.countryId.enabled && { countryId }),
-      ...(password && { password }),
+      ...proofOf(proof),
       sendConfirmationEmail: false,
       targetUserAccountId: user.userAccountId,
     });

@@ -1,14 +1,17 @@
-import { Component, inject, input, signal } from '@angular/core';
+import { Component, inject, input, resource, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
+import { OneTimeCodeService } from '../data/one-time-code.service';
 import { UserCheckService } from '../data/user-check.service';
-import type { PasswordProof } from '../sign-up.screens';
+import { emailCode, type PasswordProof, stays } from '../sign-up.screens';
 
-/** Asks for the password of an account that has one. */
+/** Asks for the password of an account. Most people have none, and get a code by mail. */
 @Component({
   selector: 'app-email-password',
   imports: [ionic, FormsModule, TranslatePipe, VimblyHeaderComponent],
@@ -16,6 +19,9 @@ import type { PasswordProof } from '../sign-up.screens';
   styleUrl: './team-code.page.css',
 })
 export class EmailPasswordPage extends ModalScreen<PasswordProof> {
+  private readonly codes = inject(OneTimeCodeService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly users = inject(UserCheckService);
 
   readonly email = input.required<string>();
@@ -23,9 +29,21 @@ export class EmailPasswordPage extends ModalScreen<PasswordProof> {
   /** Said above the field when it is somebody else’s password. */
   readonly why = input('');
 
+  private readonly person = resource({
+    params: () => this.email(),
+    loader: ({ params: email }) => this.users.find({ email }),
+  });
+  protected readonly hasPassword = () => this.person.hasValue() && !!this.person.value().hasPassword;
   protected readonly password = signal('');
   protected readonly check = new Task(async () => {
     const password = this.password();
     await this.close({ ...(await this.users.checkPassword(this.userAccountId(), password)), password });
+  });
+  protected readonly byCode = new Task(async () => {
+    const email = this.email();
+    const sent = await this.codes.send({ email, purpose: 'login', remember: false }, '');
+    if (sent !== 'sent_email') throw new RequestError(this.language.text('signUp.emailError'));
+    const proof = await this.modals.open(emailCode, { email }, { ...stays, cssClass: 'getNewInputs' });
+    if (proof) await this.close({ ...proof, password: '' });
   });
 }
