@@ -1,3 +1,4 @@
+import { isCancelled, isLiveEvent } from './events';
 import { fromMinor, inMinor, sumOf } from './money';
 import { ProductType } from './product-type';
 import type { Invoice } from './wire/payments/invoices';
@@ -57,6 +58,17 @@ export const isOwnWish = (
 /** A bank has taken it, or is about to. It has several words for that. */
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
   /PENDING|PAID/.test(goCardlessStatus ?? '');
+
+/** A place at what doesn't take place: nobody pays for it now. When the event takes place after all, it is due again. */
+export const isCalledOff = (
+  invoice: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'paidTimestamp' | 'goCardlessStatus'>,
+): boolean => {
+  const { invoiceEvent: event, invoiceProducts, paidTimestamp } = invoice;
+  const kind = invoiceProducts[0]?.stripeProductTypeId;
+  const isPlace = kind === ProductType.Ticket || kind === ProductType.MatchFee;
+  const isOff = !!event && (isCancelled(event) || !isLiveEvent(event));
+  return isPlace && isOff && paidTimestamp === -1 && !isCollected(invoice);
+};
 
 /** Who took cash, a transfer or a card at a terminal; 0 for what was paid online. */
 export const collectorOf = ({

@@ -182,7 +182,22 @@ it('sells no more tickets than there are', async () => {
     });
   events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 2 });
   await expect(buy(3)).rejects.toThrow('not so many places');
-  expect(one((await buy(2)).stripeInvoices).amount).toBe(50);
+  const ticket = one((await buy(2)).stripeInvoices);
+  expect(ticket.amount).toBe(50);
+
+  // Nobody pays for a ball that is called off, until it takes place after all.
+  const who = { targetUserAccountId: id('Wren Ito'), livemode: true };
+  const isDue = async () =>
+    (await ask('Wren Ito', 'getPaymentsDue', who)).paymentsDue.some(
+      ({ stripeInvoiceId }) => stripeInvoiceId === ticket.stripeInvoiceId,
+    );
+  const pay = () =>
+    ask('Wren Ito', 'makePayments', { stripeInvoiceIds: [ticket.stripeInvoiceId], livemode: true } as never);
+  await ask('Gwenllian Prys-Abercrombie', 'cancelEventFixture', { eventFixtureId });
+  expect(await isDue()).toBe(false);
+  await expect(pay()).rejects.toThrow('cancelled');
+  await ask('Gwenllian Prys-Abercrombie', 'reinstateEventFixture', { eventFixtureId });
+  expect(await isDue()).toBe(true);
 });
 
 it('lets who waits for the club pay for the team that they would like to join', async () => {

@@ -1,4 +1,4 @@
-import { isCredit } from '@common/invoices';
+import { isCalledOff, isCredit } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -6,6 +6,7 @@ import type { Reply, Request } from '@common/wire/wire';
 import { day } from '../../demo/tools';
 import { insist, Refusal, type Session } from '../../handlers';
 import { mandatesOf } from '../accounts/mandates';
+import { ledgerOf } from '../invoices/ledger';
 import { madeInvoices } from '../invoices/made';
 import { productsOf } from '../products/shelf';
 import { providerOf } from './provider';
@@ -84,6 +85,8 @@ export function payable(session: Session, stripeInvoiceId: number): Invoice {
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const isTaken = invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? '');
   insist(!isTaken, 'This is paid already');
+  const shown = ledgerOf(session.world)(session.club).find(stripeInvoiceId);
+  insist(!isCalledOff(shown), 'The event is cancelled: there is nothing to pay');
   return invoice;
 }
 

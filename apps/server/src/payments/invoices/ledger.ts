@@ -1,4 +1,4 @@
-import { isCollected, isPaid } from '@common/invoices';
+import { isCalledOff, isCollected, isPaid } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf } from '../../events/state';
 import { insist, type Session } from '../../handlers';
@@ -23,7 +23,10 @@ export class Ledger {
 
   /** All that stand, as the app gets them. */
   live(test: (invoice: Invoice) => boolean = () => true): Invoice[] {
-    return this.standing.filter(test).map((invoice) => this.show(invoice));
+    return this.standing
+      .filter(test)
+      .map((invoice) => this.show(invoice))
+      .filter((invoice) => !isCalledOff(invoice));
   }
 
   /** With the deleted ones. */

@@ -8,6 +8,7 @@ import { PassProductUpdateService } from '@app/payments/products/data/pass-produ
 import { passCard } from '@app/payments/products/products.screens';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { isCancelled } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -29,9 +30,11 @@ interface Loaded {
   selector: 'app-event-tickets',
   imports: [ionic, NgComponentOutlet, TicketBookingComponent, TranslatePipe],
   template: `
-    <div class="head">
-      <h2>{{ 'events.tickets.title' | translate }}</h2>
-    </div>
+    @if (!isEmpty()) {
+      <div class="head">
+        <h2>{{ 'events.tickets.title' | translate }}</h2>
+      </div>
+    }
     @if (state(); as state) {
       @if (userPassesPaid().length) {
         <ion-list>
@@ -129,6 +132,12 @@ export class EventTicketsComponent {
     return (state?.usersNotPaid ?? []).filter((id) => !holders?.has(id));
   });
   /** The passes of the family that are good for the event. */
+  /** Nothing is sold for what was called off. */
+  protected readonly isEmpty = computed(() => {
+    const state = this.state();
+    const hasTickets = !state || state.usersPaid.length > 0 || state.outstandingInvoices.length > 0;
+    return isCancelled(this.event()) && !hasTickets && !this.userPassesPaid().length;
+  });
   protected readonly userPassesPaid = computed(() => {
     const { state, holders = new Map<number, number>() } = this.loaded() ?? {};
     return (state?.passProducts ?? []).flatMap((product) => {

@@ -19,7 +19,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { isCollected, isCredit } from '@common/invoices';
+import { amountAsked, isCollected, isCredit, isReceived } from '@common/invoices';
+import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventType, EventUser } from '@common/wire/events';
@@ -239,6 +240,19 @@ export class EventFeesService {
     else if (matchFee || tickets) {
       const people = uaId ? [uaId] : undefined;
       await this.charge(matchFee ?? tickets ?? 0, { people, productId: spId });
+    }
+  }
+
+  /** Reminds who has called an event off of the money that came in for it. */
+  async tellPaid({ eventFixtureId, contactLabelIds, stripeProductIds }: EventFixture): Promise<void> {
+    if (!stripeProductIds?.length) return;
+    const [summary] = (await this.invoices.getEventInvoiceSummary(eventFixtureId, true)) || [];
+    const paid = summary?.paidInvoices.filter(isReceived) ?? [];
+    if (!paid.length) return;
+    const amount = this.money.format(sumOf(paid.map(amountAsked)), this.clubs.getCurrentClub().currency);
+    const message = this.language.text('events.editEvent.paidText', { count: paid.length, amount });
+    if (await this.alerts.confirm('events.editEvent.paid', message, 'events.editEvent.showPaid')) {
+      await this.reviewFees(eventFixtureId, contactLabelIds[0]);
     }
   }
 

@@ -524,6 +524,7 @@ export class EditEventComponent extends ModalScreen<void> {
     }
     void this.toasts.presentToast(`events.editEvent.${eventType}Cancelled`);
     await this.close();
+    await this.fees.tellPaid(event);
   }
 
   private async callOff(event: EventFixture, reason: string): Promise<boolean> {

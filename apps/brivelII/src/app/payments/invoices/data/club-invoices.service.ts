@@ -3,7 +3,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { isCredit } from '@common/invoices';
+import { isCalledOff, isCredit } from '@common/invoices';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
   CreateInvoicesRequest,
@@ -180,7 +180,7 @@ export class ClubInvoicesService {
     const answer = await this.requests.told(this.askPaymentsDue(who, force));
     if (!answer) return false;
     if (!who || who === this.ownId) void this.updatePaymentsDueCount(answer.paymentsDue);
-    return answer.paymentsDue;
+    return answer.paymentsDue.filter((invoice) => !isCalledOff(invoice));
   }
 
   /** What they have paid, of certain kinds or, without any, of all. */
@@ -333,6 +333,7 @@ export class ClubInvoicesService {
       (invoice) =>
         invoice.paymentDueTimestamp < Date.now() &&
         !isCredit(invoice) &&
+        !isCalledOff(invoice) &&
         !invoice.inProgress &&
         !/PAID|PENDING|DEFERRED/.test(invoice.goCardlessStatus ?? '') &&
         !(takesPart && this.settlement.isAutoPayable(invoice, club)),
