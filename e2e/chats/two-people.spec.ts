@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -78,4 +79,23 @@ test('an answer to a poll counts for everybody at once', async ({ page, colleagu
   await expect(soup(page).getByRole('checkbox')).toBeChecked();
   await expect(soup(colleague).getByRole('button')).toHaveText(String(count + 1));
   await expect(soup(colleague).getByRole('checkbox')).not.toBeChecked();
+});
+
+test('a chat with many new messages opens at the first of them', async ({ page, server: { world } }) => {
+  const chats = chatsOf(world);
+  const { userAccountId } = world.personNamed('Wren Ito');
+  const lap = (count: number) => page.getByText(`Lap ${count}`, { exact: true });
+  // The device knows what was there before.
+  await open(page);
+  await page.goto('/app/events');
+  await expect(page.getByRole('heading', { name: 'Calendar' })).toBeVisible();
+  for (let count = 1; count <= 40; count++) {
+    chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
+  }
+  await page.goto(chat);
+  await expect(lap(40)).toBeAttached();
+  await expect(page.getByText('New messages')).toBeInViewport();
+  await expect(lap(40)).not.toBeInViewport();
+  await page.getByRole('button', { name: 'To the newest message' }).click();
+  await expect(lap(40)).toBeInViewport();
 });

@@ -44,13 +44,15 @@ export class MessageBlockComponent {
   readonly messages = input.required<readonly ConversationMessage[]>();
   /** Drawn from the beginning; others when they come near. */
   readonly atOnce = input(false);
+  /** The person is being brought to one of its rows. */
+  readonly isSought = input(false);
   /** What scrolls. */
   readonly scroller = input.required<HTMLElement>();
   protected readonly row =
     contentChild.required<TemplateRef<{ $implicit: ConversationMessage }>>(TemplateRef);
 
   private readonly seenNear = signal<boolean | undefined>(undefined);
-  protected readonly isNear = computed(() => this.seenNear() ?? this.atOnce());
+  protected readonly isNear = computed(() => this.isSought() || (this.seenNear() ?? this.atOnce()));
   private readonly measured = signal(0);
   protected readonly height = computed(() => this.measured() || this.messages().length * USUAL_HEIGHT);
   protected readonly key = keyOfMessage;

@@ -54,11 +54,14 @@ export function reachedBy(
 }
 
 /** The first message of somebody else that the person had not seen. */
-export function firstUnread({ messages, userConversationData: own }: Conversation): number | undefined {
+export function firstUnread(
+  { messages, userConversationData: own }: Conversation,
+  viewedId = own?.viewedId ?? 0,
+): number | undefined {
   if (!own) return undefined;
   return messages.find(
     (message) =>
-      message.conversationMessageId > own.viewedId &&
+      message.conversationMessageId > viewedId &&
       message.userAccountId !== own.userAccountId &&
       !isDeletedMessage(message),
   )?.conversationMessageId;

@@ -58,7 +58,7 @@ import { OpenChatService } from '../data/open-chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { JoinTeamService } from '../data/join-team.service';
 import { isSent } from '../data/message-merge';
-import { keyOfMessage, MessageBlocks } from '../data/message-blocks';
+import { keyOfMessage, type MessageBlock, MessageBlocks } from '../data/message-blocks';
 import { firstUnread } from '../data/message-view';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
@@ -225,10 +225,15 @@ export class ChatPage extends NoAlertBannerPage {
 
   /** The first message that was new when the chat was opened. */
   protected readonly unreadHeading = signal<number | undefined>(undefined);
+  /** The message to which the person is being brought. */
+  protected readonly sought = signal<number | undefined>(undefined);
   protected readonly isNearToBottom = signal(true);
   protected readonly hasOlder = signal(true);
   private isFetchingPrevious = false;
-  private wasPlaced = false;
+  /** The person has just come, and done nothing here yet. */
+  private readonly isArriving = signal(true);
+  /** How far the person had read when they came. */
+  private viewedBefore?: number;
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly destroyed = inject(DestroyRef);
@@ -261,6 +266,10 @@ export class ChatPage extends NoAlertBannerPage {
     effect(() => {
       const messages = this.viewMessages();
       untracked(() => this.checkMissingMessages(messages));
+    });
+    effect(() => {
+      const chat = this.isArriving() && this.messagesReady() && this.conversation();
+      if (chat) untracked(() => this.show(chat));
     });
     this.state.paused
       .pipe(
@@ -296,7 +305,13 @@ export class ChatPage extends NoAlertBannerPage {
     if (scrollHeight - clientHeight + scrollTop < AHEAD) void this.loadDataStart();
   }
 
+  protected goOwnWay(): void {
+    this.sought.set(undefined);
+    this.isArriving.set(false);
+  }
+
   protected scrollToBottom(): void {
+    this.goOwnWay();
     this.scroller()?.nativeElement.scrollTo({ top: 0, behavior: 'smooth' });
   }
 
@@ -402,6 +417,8 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.destroyed.destroyed) return;
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
+    // What is new may still be on its way into the list.
+    setTimeout(() => this.isArriving.set(false), PATIENCE);
     await this.changeClub(conversation);
     void this.chats.wsSyncConversations();
     await this.chats.openedConversation(conversation);
@@ -415,30 +432,48 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   private show(conversation: Conversation): void {
-    if (this.messagesReady()) return;
-    this.unreadHeading.set(firstUnread(conversation));
+    this.viewedBefore ??= conversation.userConversationData?.viewedId;
+    const first = firstUnread(conversation, this.viewedBefore);
+    // What came meanwhile may have moved it out of sight. Who reads elsewhere by now stays there.
+    if (this.messagesReady() && (!first || !this.isNearToBottom())) return;
+    this.unreadHeading.set(first);
     this.messagesReady.set(true);
     this.onceDrawn(() => void this.place());
   }
 
   /** At the message that was named, or the first new one when it isn't in sight, else at the newest. */
   private async place(): Promise<void> {
-    if (this.wasPlaced) return;
-    this.wasPlaced = true;
     const named = Number(this.conversationMessageId() ?? 0);
     const id = named || this.unreadHeading();
     if (!id) return void this.scrolled();
-    for (let tries = 0; !this.rowOf(id) && tries < 20; tries++) {
+    for (let tries = 0; !this.blocks().some((block) => this.holds(block, id)) && tries < 20; tries++) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
-      await new Promise<void>((drawn) => this.onceDrawn(drawn));
     }
+    this.sought.set(id);
+    await new Promise<void>((drawn) => this.onceDrawn(drawn));
     const element = this.scroller()?.nativeElement;
     const row = this.rowOf(id);
-    if (!element || !row) return;
-    const { top } = row.getBoundingClientRect();
-    const isInSight = top >= element.getBoundingClientRect().top;
-    if (named || !isInSight) row.scrollIntoView({ block: 'start' });
+    if (element && row) {
+      const { top } = row.getBoundingClientRect();
+      const isInSight = top >= element.getBoundingClientRect().top;
+      if (named || !isInSight) await this.bringTo(id, row);
+    }
+    if (this.sought() === id) this.sought.set(undefined);
     this.scrolled();
+  }
+
+  /** What is drawn on the way there is higher or lower than it was thought to be. */
+  private async bringTo(id: number, row: Element): Promise<void> {
+    for (const pause of [100, 400, 0]) {
+      // The person goes their own way.
+      if (this.sought() !== id) return;
+      row.scrollIntoView({ block: 'start' });
+      await new Promise((later) => setTimeout(later, pause));
+    }
+  }
+
+  protected holds({ messages }: MessageBlock, id: number | undefined): boolean {
+    return !!id && messages.some(({ conversationMessageId }) => conversationMessageId === id);
   }
 
   /** Fills the newest gap; the next one follows when that has come. */
