@@ -129,7 +129,7 @@ export class EventView {
     insist(!isSelected(place) || event.eventType !== 'Fixture', 'Already in the team. Please ask a manager.');
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
     const places = [...this.calendar.placesOf(event).values()];
-    insist(!isFull(event, places), 'All places are taken');
+    insist(!isFull(event, places), 'Somebody was faster: all places are taken');
     insist(!event.requiresPrepayment || place.paid, 'A place has to be paid first');
   }
 

@@ -94,12 +94,13 @@ export abstract class EventInvitees extends EventSync {
   ): Promise<EventUser | null> {
     const targetUserAccountId = userAccountId;
     const fields = { eventFixtureId, targetUserAccountId, responseType, responseMessage, sendPush };
-    return this.answered(this.pending.send('respondToEvent', fields));
+    return this.answered(eventFixtureId, this.pending.send('respondToEvent', fields));
   }
 
   /** Confirms that a person plays. Like an answer, it waits for a connection; null when it was refused. */
   acknowledgeSelection(eventFixtureId: number, targetUserAccountId: number): Promise<EventUser | null> {
-    return this.answered(this.pending.send('acknowledgeSelection', { eventFixtureId, targetUserAccountId }));
+    const fields = { eventFixtureId, targetUserAccountId };
+    return this.answered(eventFixtureId, this.pending.send('acknowledgeSelection', fields));
   }
 
   // Each of these answers with the person's place, or false when the server refused, which the person was told.
@@ -264,7 +265,10 @@ export abstract class EventInvitees extends EventSync {
     await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
   }
 
-  private async answered(sent: Promise<{ eventUser: EventUser }>): Promise<EventUser | null> {
+  private async answered(
+    eventFixtureId: number,
+    sent: Promise<{ eventUser: EventUser }>,
+  ): Promise<EventUser | null> {
     try {
       const { eventUser } = await sent;
       await this.respondToEvent(eventUser);
@@ -274,7 +278,11 @@ export abstract class EventInvitees extends EventSync {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       // After a change of club the answer still arrives there.
-      if (error.reason === 'refused') void this.toasts.presentToast(error.message, 'event.wentWrong');
+      if (error.reason === 'refused') {
+        void this.toasts.presentToast(error.message || 'event.wentWrong');
+        // Somebody may have taken the last place: then that shows, too.
+        this.getEventUserStats(eventFixtureId, true);
+      }
       return null;
     }
   }
