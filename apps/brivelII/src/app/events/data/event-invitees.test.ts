@@ -47,7 +47,7 @@ it('shows an answer at once, and takes it back when the server refuses', async (
   await vi.advanceTimersByTimeAsync(1100);
   expect(await refused).toBeNull();
   expect(own(id)).toEqual([null, null]);
-  expect(device.toasts).toHaveBeenCalledWith('Too late');
+  expect(device.toasts).toHaveBeenCalledWith('Too late', undefined);
 
   expect(await service.saveResponseToEvent({ ...place, responseType: 'No' })).toMatchObject({
     responseType: 'No',

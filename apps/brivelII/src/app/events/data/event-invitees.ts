@@ -94,7 +94,8 @@ export abstract class EventInvitees extends EventSync {
   ): Promise<EventUser | null> {
     const targetUserAccountId = userAccountId;
     const fields = { eventFixtureId, targetUserAccountId, responseType, responseMessage, sendPush };
-    return this.answered(eventFixtureId, this.pending.send('respondToEvent', fields));
+    const failed = responseType ? undefined : 'event.wentWrong';
+    return this.answered(eventFixtureId, this.pending.send('respondToEvent', fields), failed);
   }
 
   /** Confirms that a person plays. Like an answer, it waits for a connection; null when it was refused. */
@@ -268,6 +269,7 @@ export abstract class EventInvitees extends EventSync {
   private async answered(
     eventFixtureId: number,
     sent: Promise<{ eventUser: EventUser }>,
+    failed?: string,
   ): Promise<EventUser | null> {
     try {
       const { eventUser } = await sent;
@@ -279,7 +281,7 @@ export abstract class EventInvitees extends EventSync {
       if (!(error instanceof RequestError)) throw error;
       // After a change of club the answer still arrives there.
       if (error.reason === 'refused') {
-        void this.toasts.presentToast(error.message || 'event.wentWrong');
+        void this.toasts.presentToast(error.message, failed);
         // Somebody may have taken the last place: then that shows, too.
         this.getEventUserStats(eventFixtureId, true);
       }
