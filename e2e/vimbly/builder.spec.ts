@@ -28,7 +28,7 @@ test('makes a picture of a result, also after the first try failed', async ({ pa
   await expect(builder.getByRole('alert')).toContainText('The render service rests');
 
   await builder.getByRole('button', { name: 'Try again' }).click();
-  await page.locator('ion-alert').getByRole('button').click({ timeout: 20_000 });
+  await page.getByRole('button', { name: 'Have a look' }).click({ timeout: 20_000 });
   const made = page.locator('app-vimbly-preview img.poster');
   await expect
     .poll(() => made.evaluate((picture: HTMLImageElement) => picture.naturalWidth))
@@ -76,4 +76,50 @@ test('keeps what two people change in one draft, and what is typed while it is s
   await expect(theirs.locator('.poster[role=img]')).toContainText('DERBY DAY');
   await theirs.getByRole('button', { name: 'Colours' }).click();
   await expect(theirs.getByRole('button', { name: 'Club colours' })).toBeVisible();
+});
+
+test.describe('somebody who doesn’t want to be published', () => {
+  for (const [as, answer] of [
+    ['Wren Ito', 'Ok'],
+    [coach, 'Change the post'],
+  ] as const) {
+    test(`gets onto no picture when ${as} says “${answer}”`, async ({ pageOf, server }) => {
+      const page = await pageOf(as, 'saltmarsh');
+      await page.goto('/app/vimbly');
+      await page.locator('app-vimbly-left').getByRole('button', { name: 'Player', exact: true }).click();
+      const builder = page.locator('app-vimbly-builder');
+      await builder.getByRole('button', { name: 'Generate' }).click();
+      await builder.getByRole('button', { name: 'Choose a player' }).click();
+      await page
+        .locator('app-contact', { has: page.locator('app-unpublished ion-icon') })
+        .first()
+        .click();
+      await expect(builder.getByText('Doesn’t want to be published')).toBeVisible();
+      await builder.getByRole('button', { name: 'Done' }).first().click();
+      await builder.getByRole('button', { name: 'Generate' }).click();
+      await expect(page.locator('ion-alert')).toContainText('doesn’t want to be published');
+      await page.locator('ion-alert').getByRole('button', { name: answer }).click();
+      await expect(builder.getByRole('button', { name: 'Generate' })).toBeEnabled();
+      expect(server.received('vimblyGenerate')).toHaveLength(0);
+    });
+  }
+});
+
+test('says when a film no longer shows what the post says', async ({ page, server }) => {
+  await page.goto('/app/vimbly');
+  await page.locator('app-vimbly-left').getByRole('button', { name: 'Player', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  await builder.getByRole('button', { name: 'Generate' }).click();
+  await builder.getByRole('button', { name: 'Choose a player' }).click();
+  const willing = page.locator('app-contact').filter({ hasNot: page.locator('app-unpublished ion-icon') });
+  await willing.first().click();
+  await builder.getByRole('button', { name: 'Done' }).first().click();
+  await builder.getByRole('button', { name: 'Generate' }).click();
+  await expect.poll(() => server.received('vimblyGenerate').length).toBe(1);
+  await builder.getByRole('button', { name: 'Player', exact: true }).click();
+  await builder.getByLabel('Shirt number').fill('77');
+  await expect(page.locator('ion-alert')).toContainText('You changed the post since', { timeout: 90_000 });
+  await page.getByRole('button', { name: 'Later' }).click();
+  await builder.getByRole('button', { name: 'Done' }).first().click();
+  await expect(builder.getByText('Changed since')).toBeVisible();
 });

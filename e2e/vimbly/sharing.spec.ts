@@ -43,7 +43,7 @@ test('shares a picture of the result from the match’s page', async ({ page, se
   const builder = page.locator('app-vimbly-builder');
   await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
   await builder.getByRole('button', { name: 'Generate' }).click();
-  await page.locator('ion-alert').getByRole('button').click({ timeout: 30_000 });
+  await page.getByRole('button', { name: 'Have a look' }).click({ timeout: 30_000 });
 
   const preview = page.locator('app-vimbly-preview');
   await expect(preview.getByText(`vs ${match.opponent}`)).toBeVisible();
@@ -126,7 +126,7 @@ test('makes a video of the weekend’s matches', async ({ page }) => {
 
   await builder.getByRole('button', { name: 'Done' }).first().click();
   await builder.getByRole('button', { name: 'Generate' }).click();
-  await page.locator('ion-alert').getByRole('button').click({ timeout: 90_000 });
+  await page.getByRole('button', { name: 'Have a look' }).click({ timeout: 90_000 });
   const video = page.locator('app-vimbly-preview video');
   await expect.poll(() => video.evaluate((film: HTMLVideoElement) => film.duration)).toBeGreaterThan(4);
 });

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { looksLike } from '@common/posts/merge-posts';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { insist, Refusal, type Session } from '../handlers';
@@ -73,9 +74,8 @@ async function finish(
       previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
     });
     const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
-    tell({
-      vimblyPost: put(session, { ...post, status: 'Generated', generatedClubMediaId, generatedClubMedia }),
-    });
+    const status = looksLike(asked, post) ? 'Generated' : 'Draft';
+    tell({ vimblyPost: put(session, { ...post, status, generatedClubMediaId, generatedClubMedia }) });
   } catch (error) {
     if (!(error instanceof Refusal)) console.error(error);
     const post = postsOf(world).get(vimblyPostId);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { looksLike } from '@common/posts/merge-posts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { insist, type Session } from '../handlers';
 import { managesMedia } from '../shared/media';
@@ -59,6 +60,8 @@ export function savePost(
     created: known?.created ?? now,
     modified: Math.max(now, (known?.modified ?? 0) + 1),
   };
+  // What was made of it no longer shows it.
+  if (known?.status === 'Generated' && !looksLike(known, post)) post.status = 'Draft';
   postsOf(world).set(post.vimblyPostId, post);
   return { vimblyPost: post };
 }

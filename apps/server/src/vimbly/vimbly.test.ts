@@ -80,6 +80,14 @@ it('tells who asked when a picture is there, and makes the post a draft again wh
     status: 'Generated',
     generatedClubMedia: { mimeType: 'image/png' },
   });
+  // Changed since, it is a draft again; noting where it was shared changes nothing.
+  const known = made?.data.vimblyPost as VimblyPost;
+  const socialHandles = { x: { onOff: true, detail: '' } };
+  const noted = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...known, socialHandles } });
+  expect(noted.vimblyPost.status).toBe('Generated');
+  const changed = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...noted.vimblyPost, format: 'Reel' } });
+  expect(changed.vimblyPost.status).toBe('Draft');
+
   const failed = await told({ ...order({}), template_id: 'unknown' });
   expect(failed?.data).toMatchObject({ error: 'There is no such template', vimblyPost: { status: 'Draft' } });
 });

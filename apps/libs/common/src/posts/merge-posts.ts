@@ -13,6 +13,19 @@ function sentSection(section: VimblySection): VimblySection {
   return { ...section, data: { ...section.data, teamsheet: sent(teamsheet), subStaff: sent(subStaff) } };
 }
 
+/** Whether a picture or film of one would look like one of the other. */
+export function looksLike(one: VimblyPost, other: VimblyPost): boolean {
+  const drawn = (post: VimblyPost) => {
+    const { type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections } =
+      sentPost(post);
+    return [type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections];
+  };
+  return JSON.stringify(drawn(one), inOrder) === JSON.stringify(drawn(other), inOrder);
+}
+
+const inOrder = (_: string, value: unknown) =>
+  isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value;
+
 /**
  * Two people, or one on two devices, changed a post since it was `base`. Each change stays, down to the single field;
  * where both changed the same one, it is `mine`.

@@ -312,16 +312,24 @@ export class NotificationService {
   /** A graphic or a video that the person asked for is there. */
   private async showRendered(vimblyPost: VimblyPost): Promise<void> {
     const { mimeType = '', caption = '' } = vimblyPost.generatedClubMedia ?? {};
+    const isOld = vimblyPost.status === 'Draft';
     await (await this.alerts.getTop())?.dismiss();
     const kind = mimeType.includes('video') ? 'video' : 'image';
     const alert = await this.alerts.create({
       header: `Vimbly.ready.${kind}.heading`,
-      message: caption ? this.language.text('Vimbly.ready.message', { caption }) : 'Vimbly.ready.untitled',
+      message: isOld
+        ? 'Vimbly.ready.changed'
+        : caption
+          ? this.language.text('Vimbly.ready.message', { caption })
+          : 'Vimbly.ready.untitled',
       cssClass: 'confirmation-popup grow',
-      buttons: [{ text: 'Vimbly.ready.ok', role: 'go' }],
+      buttons: [
+        { text: 'Vimbly.ready.later', role: 'cancel', cssClass: 'secondary' },
+        { text: 'Vimbly.ready.ok', role: 'go' },
+      ],
     });
     await alert.present();
-    await alert.onDidDismiss();
+    if ((await alert.onDidDismiss()).role !== 'go') return;
     const open = this.slots.find(({ actions }) => actions?.['openVimblyPreview'])?.actions?.[
       'openVimblyPreview'
     ];

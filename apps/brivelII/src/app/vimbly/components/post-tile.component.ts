@@ -5,7 +5,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type PostChoice, PostListService, statusOf } from '../data/post-list.service';
+import { type PostChoice, PostListService, statusKey, statusOf } from '../data/post-list.service';
 import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 
@@ -34,7 +34,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
     <ng-content />
     <div class="foot">
       @if (status() === 'Draft') {
-        <span class="chip due">{{ 'Vimbly.home.status.Draft' | translate }}</span>
+        <span class="chip due">{{ statusKey(post()) | translate }}</span>
       } @else if (status() === 'Generating') {
         <span class="chip"
           ><ion-icon name="hourglass-outline" />{{ 'Vimbly.home.status.Generating' | translate }}</span
@@ -61,6 +61,7 @@ export class PostTileComponent {
   readonly choices = input<readonly PostChoice[]>(['open', 'copy', 'delete']);
   readonly open = output();
 
+  protected readonly statusKey = statusKey;
   protected readonly status = computed(() => statusOf(this.post()));
   protected readonly picture = computed(() => this.posts.thumbnail(this.post()));
   protected readonly name = computed(

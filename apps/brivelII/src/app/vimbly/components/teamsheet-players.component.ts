@@ -12,6 +12,7 @@ import { Task } from '@app/shared/task';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
+import { refuses } from '../data/published-people.service';
 import { sectionOf, VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { addPlayers, organiseTeamsheet } from '../vimbly.screens';
@@ -55,6 +56,7 @@ type ListName = 'teamsheet' | 'subStaff';
             </li>
           }
         </ul>
+        <app-unpublished worded [contact]="refused()" />
       }
       <div class="pair">
         <ion-button fill="outline" [disabled]="addPlayers.running()" (click)="addPlayers.run()">
@@ -129,6 +131,11 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       });
     return [...rows('teamsheet'), ...rows('subStaff')];
   });
+
+  /** Explains the mark. */
+  protected readonly refused = computed(
+    () => this.people().find(({ portrait }) => refuses(portrait))?.portrait,
+  );
 
   /** Who is on already stays; the new ones follow. */
   protected readonly addPlayers = new Task(async () => {

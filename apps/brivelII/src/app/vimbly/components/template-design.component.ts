@@ -6,6 +6,7 @@ import { Task } from '@app/shared/task';
 import type { Modifications } from '@common/posts/templates';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { DesignChoice } from '../data/first-templates';
+import { PublishedPeopleService } from '../data/published-people.service';
 import { RenderRequest } from '../data/render-request';
 import { type SharingInfo, VimblyService } from '../data/vimbly.service';
 import { CreatoPlayerComponent } from './creato-player.component';
@@ -104,6 +105,7 @@ const STILL = 7.5;
 })
 export class TemplateDesignComponent {
   private readonly alerts = inject(AlertsService);
+  private readonly published = inject(PublishedPeopleService);
   private readonly vimbly = inject(VimblyService);
 
   readonly templates = input.required<string[]>();
@@ -118,7 +120,11 @@ export class TemplateDesignComponent {
   protected readonly still = STILL;
   private readonly template = computed(() => this.templates()[this.choice().currentTemplateIndex] ?? '');
 
+  /** The members whom it shows. */
+  readonly people = input<readonly number[]>([]);
+
   protected readonly generate = new Task(async () => {
+    if (!(await this.published.mayShow(this.people()))) return;
     const alert = await this.alerts.create({
       header: 'Vimbly.first.videoOrImage',
       message: 'Vimbly.first.videoOrImageText',

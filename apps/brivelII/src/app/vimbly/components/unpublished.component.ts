@@ -1,8 +1,9 @@
-import { Component, computed, input } from '@angular/core';
+import { booleanAttribute, Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
+import { refuses } from '../data/published-people.service';
 
 /** Marks who doesn't want to be shown in public. It stands wherever people are picked for something that is. */
 @Component({
@@ -16,12 +17,27 @@ import { TranslatePipe } from '@ngx-translate/core';
         [attr.aria-label]="'mediaTags.unpublished' | translate"
         [title]="'mediaTags.unpublished' | translate"
       />
+      @if (worded()) {
+        <span aria-hidden="true">{{ 'mediaTags.unpublished' | translate }}</span>
+      }
     }
   `,
   styles: `
     ion-icon {
       color: var(--no);
       font-size: 18px;
+    }
+    :host([worded]) {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+    }
+    :host([worded]:empty) {
+      display: none;
+    }
+    span {
+      color: var(--no);
+      font: var(--text-small);
     }
     /* In a row it stands on the portrait, so that names and boxes stay in line. */
     :host([slot]) {
@@ -38,10 +54,9 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class UnpublishedComponent {
+  /** Says it in words, too. */
+  readonly worded = input(false, { transform: booleanAttribute });
   readonly contact = input<Pick<Contact, 'address'>>();
 
-  protected readonly refused = computed(() => {
-    const { publicationConsent } = this.contact()?.address ?? {};
-    return publicationConsent === false;
-  });
+  protected readonly refused = computed(() => refuses(this.contact()));
 }

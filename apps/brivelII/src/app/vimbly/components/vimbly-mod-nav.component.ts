@@ -20,14 +20,10 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
     <ion-button
       class="done"
       fill="outline"
-      [class.short]="before() && after()"
       [attr.aria-label]="'Vimbly.builder.components.done' | translate"
       (click)="desktopSection().next('')"
     >
-      <ion-icon [slot]="before() && after() ? 'icon-only' : 'start'" name="checkmark" />
-      @if (!before() || !after()) {
-        {{ 'Vimbly.builder.components.done' | translate }}
-      }
+      <ion-icon slot="icon-only" name="checkmark" />
     </ion-button>
     @if (after(); as section) {
       <ion-button fill="outline" [disabled]="disabled()" (click)="vimblyBuilderService().next()">
@@ -47,7 +43,7 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
       min-inline-size: 0;
       margin: 0;
     }
-    .short {
+    .done {
       flex: 0 0 72px;
       --border-radius: var(--radius-control);
     }

@@ -22,6 +22,12 @@ export function statusOf({ status, generatedClubMediaId }: VimblyPost): VimblyPo
   return status === 'Generating' && generatedClubMediaId > 0 ? 'Generated' : status;
 }
 
+/** The key of the word for it. What was changed since it was made is neither a new draft nor done. */
+export function statusKey(post: VimblyPost): string {
+  const status = statusOf(post);
+  return `Vimbly.home.status.${status === 'Draft' && post.generatedClubMediaId > 0 ? 'Changed' : status}`;
+}
+
 /** Nothing was made of any of them yet. */
 export const areDrafts = (posts: readonly VimblyPost[]): boolean =>
   posts.every(({ generatedClubMediaId }) => generatedClubMediaId < 0);

@@ -42,15 +42,15 @@ export class PostSaver {
     this.base = sentPost(updater.value);
   }
 
-  /** Call it at each publication of the post. */
-  debounceChange(): void {
+  /** Call it at each publication of the post. While something is made of it, the server has to know soon. */
+  debounceChange(isMade = false): void {
     if (this.isAdopting) return;
     this.hasChange = true;
     this.helpers.backUp(this.updater.value);
     const isNew = this.updater.value.vimblyPostId < 1;
     if (isNew && this.timer) return;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.doSave(), isNew ? SOON : PAUSE);
+    this.timer = setTimeout(() => void this.doSave(), isNew || isMade ? SOON : PAUSE);
   }
 
   /** Answers false when the server could not be told. */

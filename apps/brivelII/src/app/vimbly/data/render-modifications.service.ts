@@ -291,7 +291,7 @@ export class RenderModificationsService {
   }
 }
 
-const isGoal = ({ event }: MatchStatistic) => ['goal', 'penalty'].includes(event?.keyName ?? '');
+export const isGoal = ({ event }: MatchStatistic) => ['goal', 'penalty'].includes(event?.keyName ?? '');
 const round = (value: number) => Math.round(value * 100) / 100;
 
 function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Changes {

@@ -12,6 +12,22 @@ export function sectionOf<Type extends VimblySectionType>(
   return sections.find((section) => section.type === type) as VimblySection<Type> | undefined;
 }
 
+/** The part without which a post shows nothing, as long as nothing is chosen there. */
+export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySection | undefined {
+  const isFilled: { [Type in VimblySectionType]?: (data: VimblySectionData<Type>) => boolean } = {
+    Profile: ({ modifications }) => !!modifications?.baseUserAccountId,
+    EventInfo: ({ modifications }) => !!modifications,
+    Events: ({ eventsList }) => !!eventsList?.length,
+    ...(['squad', 'teamsheet'].includes(post.type) && { Players: ({ teamsheet }) => !!teamsheet?.length }),
+    ...(post.type === 'polaroidReel' && { Media: ({ mediaList }) => !!mediaList?.length }),
+    ...(post.type === 'drillReel' && { Media: ({ clubMedia, filePathMp4 }) => !!(clubMedia || filePathMp4) }),
+  };
+  return post.sections.find(({ type, data }) => {
+    const check = isFilled[type] as ((data: unknown) => boolean) | undefined;
+    return check && !check(data);
+  });
+}
+
 /** The post with other data in its section of a type. */
 export function withSection<Type extends VimblySectionType>(
   post: VimblyPost,

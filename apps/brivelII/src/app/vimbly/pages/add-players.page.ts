@@ -34,6 +34,7 @@ import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
 import { UnpublishedComponent } from '../components/unpublished.component';
+import { refuses } from '../data/published-people.service';
 import {
   type AddedPlayers,
   type Candidate,
@@ -138,6 +139,10 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     );
     return this.withoutGuardians(onTeam, [team]);
   });
+  /** Explains the mark. */
+  protected readonly refused = computed(() =>
+    this.ignorePublication() ? undefined : this.list().map(contactOf).find(refuses),
+  );
   protected readonly canSelectAll = computed(() => this.list().length > 0 && this.list().length <= AT_ONCE);
 
   ngOnInit(): void {

@@ -11,7 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PostNameComponent } from '../components/post-name.component';
-import { areDrafts, PostListService, statusOf } from '../data/post-list.service';
+import { areDrafts, PostListService, statusKey, statusOf } from '../data/post-list.service';
 import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
@@ -62,7 +62,7 @@ import { VimblyService } from '../data/vimbly.service';
                   }
                 </span>
                 <span class="chip" [class.due]="statusOf(post) === 'Draft'">
-                  {{ 'Vimbly.home.status.' + statusOf(post) | translate }}
+                  {{ statusKey(post) | translate }}
                 </span>
               </span>
             </button>
@@ -140,6 +140,7 @@ export class AllPostsPage {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   protected readonly row = rowHeight(24, 96);
+  protected readonly statusKey = statusKey;
   protected readonly statusOf = statusOf;
   protected readonly posts = toSignal(this.list.watch());
   protected readonly onlyDrafts = computed(() => areDrafts(this.posts() ?? []));

@@ -16,6 +16,7 @@ import { TemplateDesignComponent } from '../components/template-design.component
 import { EventModificationsService } from '../data/event-modifications.service';
 import { FirstTemplateScreen } from '../data/first-template-screen';
 import { themesOf } from '../data/first-templates';
+import { isGoal } from '../data/render-modifications.service';
 import type { SharingInfo } from '../data/vimbly.service';
 import { organiseTeamsheet } from '../vimbly.screens';
 
@@ -81,6 +82,13 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
   protected readonly sharingInfo = signal<SharingInfo | undefined>(undefined);
 
+  /** On a result stand the scorers, else who plays. */
+  protected readonly people = computed(() => {
+    const players = this.isResult()
+      ? (this.event().statistics ?? []).filter(isGoal)
+      : this.localSelectedTeam();
+    return players.flatMap(({ userAccountId }) => userAccountId || []);
+  });
   protected readonly modifications = computed(() => {
     const { clubName, teamName, opposition, location, matchTime: time, sportName, ...words } = this.words();
     const { startDate, matchTime, homeFixture, homeScore, awayScore, statistics } = this.event();

@@ -32,10 +32,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { drillText } from '../data/drill-text';
+import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
 import { PostSaver } from '../data/post-saver';
 import { RenderModificationsService } from '../data/render-modifications.service';
 import { RenderingService, templateOf } from '../data/rendering.service';
-import { type PostUpdater, sectionOf } from '../data/sections';
+import { missingIn, type PostUpdater, sectionOf } from '../data/sections';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyProgressService } from '../data/vimbly-progress.service';
@@ -78,6 +79,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly info = inject(MoreInfoService);
   private readonly offline = inject(OfflineCheckService);
   private readonly progress = inject(VimblyProgressService);
+  private readonly people = inject(PublishedPeopleService);
   private readonly utils = inject(GeneralUtilsService);
 
   /** The post that is open. */
@@ -92,6 +94,11 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return this.renderModifications.build(this.post(), this.currentClub(), true);
   });
   protected readonly template = computed(() => templateOf(this.post()));
+  /** What was made of it no longer shows it. */
+  protected readonly isChanged = computed(() => {
+    const { status, generatedClubMediaId } = this.post();
+    return status === 'Draft' && generatedClubMediaId > 0 && !this.processing();
+  });
   /** Where a picture is taken, in seconds. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
   private readonly editedImageTimeoffset = signal<number | undefined>(undefined);
@@ -158,7 +165,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         switchMap((updater) => updater.pipe(skip(1))),
         takeUntilDestroyed(),
       )
-      .subscribe(() => this.saver().debounceChange());
+      .subscribe(() => this.saver().debounceChange(this.processing()));
     inject(WebsocketService)
       .pushes('vimblyGenerate')
       .pipe(takeUntilDestroyed())
@@ -220,10 +227,18 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   /** Saves the post and has the server make a picture or a video of it. */
   protected async generate(): Promise<void> {
-    if (this.processing() || (await this.offline.checkNow()).offline) return;
+    if (this.processing()) return;
+    const missing = missingIn(this.post());
+    // It asks for what is missing.
+    if (missing) return this.openSection(missing);
+    if ((await this.offline.checkNow()).offline || this.processing()) return;
     this.processing.set(true);
     this.trouble.set('');
     try {
+      if (!(await this.people.mayShow(peopleOn(this.post())))) {
+        this.processing.set(false);
+        return;
+      }
       if (!(await this.saver().saveAll(true))) {
         this.fail(this.saver().problem());
         return;
@@ -245,7 +260,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   /** The word that it is there may get lost with the connection. */
   private lookWhatBecame(): void {
-    const { vimblyPostId, userAccountId, dravoVoucherId } = this.post();
+    const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = this.post();
     clearInterval(this.looking);
     this.looking = setInterval(async () => {
       if (!this.processing()) return clearInterval(this.looking);
@@ -254,7 +269,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       const made = list.find((post) => post.vimblyPostId === vimblyPostId);
       if (!this.processing() || !made || made.status === 'Generating') return;
       this.progress.decreaseProgress();
-      const isMade = made.status === 'Generated';
+      const isMade = made.generatedClubMediaId !== generatedClubMediaId;
       this.generated(made, isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason'));
       if (isMade) await this.builderService.openPreview(made);
     }, BETWEEN_LOOKS);

@@ -68,6 +68,10 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return post && { ...post, socialHandles: handlesOf(post) };
   });
   protected readonly media = computed(() => this.vimblyPost()?.generatedClubMedia ?? this.clubMedia());
+  /** The post was changed since this was made. */
+  protected readonly isOld = computed(
+    () => this.vimblyPost()?.status === 'Draft' && !!this.vimblyPost()?.generatedClubMedia,
+  );
   protected readonly isVideo = computed(() => {
     const item = this.media();
     return item ? isVideoItem(item) : !!this.videoData();

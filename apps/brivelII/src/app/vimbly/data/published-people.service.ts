@@ -1,0 +1,65 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { fullName } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { VimblyPost } from '@common/wire/vimbly';
+import { isGoal } from './render-modifications.service';
+import { sectionOf } from './sections';
+
+/** Milliseconds that somebody waits for the club's members. */
+const PATIENCE = 10_000;
+
+/** Who doesn't want to be shown in public. Who said nothing may be. */
+export const refuses = (contact?: Pick<Contact, 'address'>): boolean =>
+  contact?.address?.publicationConsent === false;
+
+/** The members whose names or faces a post shows. */
+export function peopleOn(post: Pick<VimblyPost, 'sections'>): number[] {
+  const players = sectionOf(post, 'Players')?.data;
+  const goals = sectionOf(post, 'EventInfo')?.data.modifications?.statistics?.filter(isGoal) ?? [];
+  const ids = [
+    sectionOf(post, 'Profile')?.data.modifications?.baseUserAccountId,
+    ...[players?.teamsheet ?? [], players?.subStaff ?? [], goals]
+      .flat()
+      .map(({ userAccountId }) => userAccountId),
+  ];
+  return [...new Set(ids.flatMap((id) => id || []))];
+}
+
+/** Sees to it that nobody gets onto a picture or film who doesn't want to be published. */
+@Injectable({ providedIn: 'root' })
+export class PublishedPeopleService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+  private readonly rights = inject(RightsService);
+
+  /** Who runs a team, the club or its website may have asked the family: they decide. Others choose somebody else. */
+  async mayShow(ids: readonly number[]): Promise<boolean> {
+    if (!ids.length) return true;
+    await Promise.race([this.book.whole(), new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
+    const refused = ids
+      .map((id) => this.book.getContactSync(id))
+      .filter(refuses)
+      .map((contact) => (contact ? fullName(contact) : ''));
+    if (!refused.length) return true;
+    const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(refused);
+    const text = (key: string) =>
+      this.language.text(`Vimbly.builder.unpublished.${key}`, { names, count: refused.length });
+    const { isManager, isWebmaster } = this.rights.rights();
+    if (isManager || isWebmaster) {
+      return this.alerts.confirm(text('header'), text('ask'), text('goOn'), text('change'));
+    }
+    const alert = await this.alerts.create({
+      header: text('header'),
+      message: text('refuse'),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    return false;
+  }
+}
