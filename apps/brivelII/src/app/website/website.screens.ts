@@ -134,8 +134,10 @@ export const publishEvent: Modal<{ openEvent: OpenEvent }, void> = () =>
   import('./pages/publish-event.page').then((m) => m.PublishEventPage);
 
 /** Finds one among the pages of the club's website. */
-export const pageFinder: Modal<{ fromManager?: boolean; currentUser?: CurrentUser }, SitePage> = () =>
-  import('./pages/page-finder.page').then((m) => m.PageFinderComponent);
+export const pageFinder: Modal<
+  { fromManager?: boolean; currentUser?: CurrentUser; canWrite?: boolean },
+  SitePage
+> = () => import('./pages/page-finder.page').then((m) => m.PageFinderComponent);
 
 /** Where a link of the site may lead. */
 export const linkOptions: Modal<

@@ -104,7 +104,13 @@ export class ResizeVideoComponent implements OnDestroy {
     });
   }
 
+  /** The page lists what is on its way itself. */
+  ionViewWillEnter(): void {
+    document.documentElement.classList.add('pendingOpen');
+  }
+
   ionViewWillLeave(): void {
+    document.documentElement.classList.remove('pendingOpen');
     this.pauseVideo();
   }
 

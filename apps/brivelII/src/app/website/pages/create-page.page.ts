@@ -146,6 +146,16 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     await alert.present();
   }
 
+  /** The title begins as the name: whoever writes another one replaces it. */
+  protected selectCopy({ target }: Event): void {
+    // A browser puts the cursor where the mouse was let go.
+    setTimeout(async () => {
+      const { pageName, title } = this.page();
+      const field = await (target as HTMLIonInputElement).getInputElement();
+      if (this.isNew() && title && title === pageName && document.activeElement === field) field.select();
+    }, 150);
+  }
+
   /** Titles are often pasted from a text in capitals. */
   protected typeTitle({ detail }: CustomEvent<{ value?: string | null; event?: Event }>): void {
     const value = detail.value ?? '';

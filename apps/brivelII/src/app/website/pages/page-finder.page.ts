@@ -8,7 +8,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
@@ -17,6 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { SiteWriter } from '../data/site-writer';
 import { PublishService } from '../data/publish.service';
 import { WebPagesService } from '../data/web-pages.service';
+import { createPage, pageEditor } from '../website.screens';
 
 const icons: Record<string, string> = {
   Contact: 'mail-outline',
@@ -38,11 +39,14 @@ type Sort = 'pageTitleSort' | 'lastEditedSort';
 export class PageFinderComponent extends ModalScreen<SitePage> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   protected readonly pages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
 
   readonly fromManager = input<boolean>();
   readonly currentUser = input<CurrentUser>();
+  /** Who looks after the site begins an article here, too. */
+  readonly canWrite = input(false);
 
   protected readonly mayDelete = inject(SiteWriter).mayEdit(this.pages.currentClub);
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
@@ -108,6 +112,16 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
       if (!next.delete(type)) next.add(type);
       return next;
     });
+  }
+
+  /** Opens the editor in the place of this list. */
+  protected async newArticle(): Promise<void> {
+    const inputs = { clearPage: true, createNews: true, currentClub: this.pages.currentClub };
+    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const webPage = await this.modals.open(createPage, inputs, look);
+    if (!webPage) return;
+    await this.close();
+    await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
   }
 
   protected isFixed({ template }: SitePage): boolean {

@@ -188,7 +188,7 @@ export class SitePagesPage {
 
   protected async openPageFinder(): Promise<void> {
     const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(pageFinder, {}, look);
+    const page = await this.modals.open(pageFinder, { canWrite: true }, look);
     if (!page) return;
     this.menuHide.set(matchMedia(NARROW).matches);
     await this.preview(page.url);

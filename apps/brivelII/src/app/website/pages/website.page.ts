@@ -81,7 +81,7 @@ export class WebsitePage {
 
   protected async openPageFinder(): Promise<void> {
     const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(pageFinder, {}, look);
+    const page = await this.modals.open(pageFinder, { canWrite: true }, look);
     if (!page) return;
     const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
     await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
