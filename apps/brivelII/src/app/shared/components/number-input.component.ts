@@ -21,6 +21,9 @@ import { typedOnTill } from '../data/till';
   template: `
     <label [class.focused]="focused()">
       <output [class.marked]="marked()">{{ shown() }}</output>
+      @if (meant(); as amount) {
+        <small>{{ 'numberInput.meant' | translate: { amount, digits: digits() + zeros() } }}</small>
+      }
       <input
         #field
         type="text"
@@ -50,7 +53,7 @@ export class NumberInputComponent implements OnInit {
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
   /** Without a sign in the field, phones don't tell that somebody deletes. */
   protected readonly blank = '\u200b';
-  private readonly digits = linkedSignal(() => this.amount().trim());
+  protected readonly digits = linkedSignal(() => this.amount().trim());
   private decimals?: number;
   protected readonly focused = signal(false);
   /** Who comes back to an amount writes another one, as in any marked text. */
@@ -58,6 +61,13 @@ export class NumberInputComponent implements OnInit {
   protected readonly shown = computed(() =>
     this.money.format(Number(this.digits()) / 10 ** this.precision(), this.currency()),
   );
+
+  protected readonly zeros = computed(() => '0'.repeat(this.precision()));
+  /** Who types "25" may want £25.00, and not £0.25. */
+  protected readonly meant = computed(() => {
+    const [typed, isSmall] = [Number(this.digits()), this.digits().length <= this.precision()];
+    return this.focused() && typed && isSmall && this.money.format(typed, this.currency());
+  });
 
   ngOnInit(): void {
     if (this.digits()) this.amountEntered.emit(Number(this.digits()));
