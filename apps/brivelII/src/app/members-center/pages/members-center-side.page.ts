@@ -10,6 +10,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -71,6 +72,7 @@ export class MembersCenterSidePage {
   private readonly seasonSettings = inject(SeasonSettingsService);
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
+  protected readonly rights = inject(RightsService).rights;
   protected readonly table = inject(MembersTableService);
 
   protected readonly mobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
