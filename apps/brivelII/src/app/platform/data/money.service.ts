@@ -9,7 +9,15 @@ export class MoneyService {
 
   /** In whole units of a currency such as "gbp". `short` leaves pence out where there are none. */
   format(amount: number, currency: string, short = false): string {
-    const digits = short && Number.isInteger(amount) ? 0 : undefined;
+    return this.formatOf(currency, short && Number.isInteger(amount) ? 0 : undefined).format(amount);
+  }
+
+  /** How many digits follow the point: none for yen. */
+  decimals(currency: string): number {
+    return this.formatOf(currency).resolvedOptions().maximumFractionDigits ?? 2;
+  }
+
+  private formatOf(currency: string, digits?: number): Intl.NumberFormat {
     const locale = this.language.locale();
     const key = [locale, currency, digits].join();
     // To make one takes longer than to write a hundred amounts.
@@ -23,6 +31,6 @@ export class MoneyService {
         maximumFractionDigits: digits,
       });
     this.formats.set(key, format);
-    return format.format(amount);
+    return format;
   }
 }

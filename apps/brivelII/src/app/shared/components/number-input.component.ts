@@ -53,24 +53,30 @@ export class NumberInputComponent implements OnInit {
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
   /** Without a sign in the field, phones don't tell that somebody deletes. */
   protected readonly blank = '\u200b';
-  protected readonly digits = linkedSignal(() => this.amount().trim());
+  /** A yen has no smaller unit to type. */
+  private readonly places = computed(() => Math.min(this.precision(), this.money.decimals(this.currency())));
+  private readonly scale = computed(() => 10 ** (this.precision() - this.places()));
+  protected readonly digits = linkedSignal(() => {
+    const amount = this.amount().trim();
+    return amount && String(Math.round(Number(amount) / this.scale()));
+  });
   private decimals?: number;
   protected readonly focused = signal(false);
   /** Who comes back to an amount writes another one, as in any marked text. */
   protected readonly marked = signal(false);
   protected readonly shown = computed(() =>
-    this.money.format(Number(this.digits()) / 10 ** this.precision(), this.currency()),
+    this.money.format(Number(this.digits()) / 10 ** this.places(), this.currency()),
   );
 
-  protected readonly zeros = computed(() => '0'.repeat(this.precision()));
+  protected readonly zeros = computed(() => '0'.repeat(this.places()));
   /** Who types "25" may want £25.00, and not £0.25. */
   protected readonly meant = computed(() => {
-    const [typed, isSmall] = [Number(this.digits()), this.digits().length <= this.precision()];
+    const [typed, isSmall] = [Number(this.digits()), this.digits().length <= this.places()];
     return this.focused() && typed && isSmall && this.money.format(typed, this.currency());
   });
 
   ngOnInit(): void {
-    if (this.digits()) this.amountEntered.emit(Number(this.digits()));
+    if (this.digits()) this.amountEntered.emit(Number(this.digits()) * this.scale());
   }
 
   protected typed(event: Event): void {
@@ -99,11 +105,11 @@ export class NumberInputComponent implements OnInit {
     const { digits, decimals } = typedOnTill(
       { digits: isReplaced ? '' : before, decimals: this.decimals },
       key,
-      this.precision(),
+      this.places(),
     );
     this.decimals = decimals;
     if (digits === before) return;
     this.digits.set(digits);
-    this.amountEntered.emit(Number(digits));
+    this.amountEntered.emit(Number(digits) * this.scale());
   }
 }

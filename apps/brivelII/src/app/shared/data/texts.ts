@@ -60,7 +60,8 @@ export function siteMediaFile(address: string): string {
 
 /** "£" for "gbp". A currency without a sign of its own keeps its code. */
 export function currencySymbol(currency: string): string {
-  return { USD: '$', EUR: '€', GBP: '£' }[currency.toUpperCase()] ?? currency;
+  const code = currency.toUpperCase();
+  return { USD: '$', EUR: '€', GBP: '£' }[code] ?? code;
 }
 
 export function trimWhitespace(text: string): string {

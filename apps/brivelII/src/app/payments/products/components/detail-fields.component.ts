@@ -89,7 +89,8 @@ export class DetailFieldsComponent implements OnInit {
   });
   protected readonly clubCurrency = computed(() => {
     const { currency } = this.club();
-    return hasCurrency(this.club()) ? `${currencySymbol(currency)} ${currency.toUpperCase()}` : '';
+    if (!hasCurrency(this.club())) return '';
+    return [...new Set([currencySymbol(currency), currency.toUpperCase()])].join(' ');
   });
   readonly hasImages = computed(() => this.values().clubMedias.length > 0);
   protected readonly isLocked = computed(
