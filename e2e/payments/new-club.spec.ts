@@ -21,11 +21,15 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   await button(page, 'Season and products').click();
   await page.getByText('Create new season', { exact: true }).click();
   await button(page, 'Continue').click();
-  const season = page.locator('app-create-edit-season-modal');
-  await season.getByRole('switch', { name: /Season is live/ }).click();
-  await button(season, 'Confirm').click();
+  await button(page.locator('app-create-edit-season-modal'), 'Confirm').click();
   const list = page.locator('app-products');
   await expect(list.locator('app-change-season')).toBeVisible();
+  // It isn't seen before the one that runs is archived.
+  await button(page, 'Season and products').click();
+  await page.getByText('Archive season', { exact: true }).click();
+  const archive = page.locator('app-season-archive-dialog');
+  await button(archive, 'Archive').click();
+  await button(archive, 'Done').click();
 
   const [details, payment, overview] = ['product-details', 'product-payment-details', 'manage-product'].map(
     (name) => page.locator(`app-${name}`),
