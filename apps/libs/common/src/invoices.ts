@@ -53,7 +53,9 @@ export const isOwnWish = (
   userAccountId: number,
 ): boolean =>
   line?.stripeProductTypeId === ProductType.Donation ||
-  (line?.stripeProductTypeId === ProductType.Merchandise && creatorId === userAccountId);
+  (creatorId === userAccountId &&
+    (line?.stripeProductTypeId === ProductType.Merchandise ||
+      line?.stripeProductTypeId === ProductType.Pass));
 
 /** A bank has taken it, or is about to. It has several words for that. */
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>

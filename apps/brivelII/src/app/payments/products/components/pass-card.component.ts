@@ -13,6 +13,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
 import { PassBuyersService } from '../data/pass-buyers.service';
@@ -39,6 +40,7 @@ export class PassCardComponent {
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly teamsOf = inject(ProductTeamsService);
+  private readonly wishes = inject(UnpaidWishesService);
 
   readonly pass = input.required<Product>();
   readonly passEvents = input<EventFixture[]>([]);
@@ -61,7 +63,11 @@ export class PassCardComponent {
     const needing = this.eventUsersNotPaid();
     return this.known().usersCanBuy.filter(({ userAccountId }) => needing?.includes(userAccountId) ?? true);
   });
-  protected readonly selectedUser = linkedSignal(() => this.usersCanBuy()[0]);
+  /** Who is a parent seldom buys it for themselves, and easily overlooks whose name stands there. */
+  protected readonly selectedUser = linkedSignal(() => {
+    const members = this.usersCanBuy();
+    return members.length > 1 ? undefined : members[0];
+  });
   protected readonly options = computed(() => orderedOptions(this.pass()));
   protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isAskedFor));
   protected readonly option = linkedSignal(() => (this.hasOptions() ? undefined : this.options()[0]));
@@ -99,6 +105,7 @@ export class PassCardComponent {
     if (!invoice) return;
     this.pus.setPaymentSuccess();
     const isPaid = await this.pus.payNow(invoice, true);
+    if (!isPaid) await this.wishes.offerBack(invoice);
     this.buyers.reload();
     if (isPaid) this.passComplete.emit();
   });

@@ -27,6 +27,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, merge, timer } from 'rxjs';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
@@ -62,6 +63,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
+  private readonly wishes = inject(UnpaidWishesService);
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   readonly product = input.required<Product>();
@@ -137,6 +139,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!first) return;
     this.pus.setPaymentSuccess();
     const isPaid = await this.pus.payNow(first, true);
+    if (!isPaid && (await this.wishes.offerBack(first))) return this.close();
     await this.close({ navTo: isPaid ? 'payments#history' : 'payments' });
   }
 
