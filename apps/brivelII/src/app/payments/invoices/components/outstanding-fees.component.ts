@@ -140,8 +140,8 @@ export class OutstandingFeesComponent implements OnInit {
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly summaryData = toSignal(this.fees.paymentDataObs);
   protected readonly out = computed(() => {
-    const { totalProgress = 0 } = this.summaryData() || {};
-    return totalProgress > 0 ? Math.round(100 - totalProgress) : 0;
+    const { due = 0, totalProgress = 0 } = this.summaryData() || {};
+    return due ? Math.round(100 - totalProgress) : 0;
   });
   protected readonly left = computed(() => {
     const { due = 0, caughtByAutoPay = 0, caughtByDeferred = 0 } = this.summaryData() || {};

@@ -1,3 +1,5 @@
+import { foldText } from '@app/shared/data/words';
+
 /** Words with a meaning of their own in a search of a table. */
 export type SearchWords<Row> = Record<string, (row: Row) => boolean>;
 
@@ -32,4 +34,4 @@ function testOf<Row>(tag: string, textOf: (row: Row) => string, words: SearchWor
 }
 
 /** Without capitals and accents, as people type names in a hurry. */
-export const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+export const plain = foldText;

@@ -29,7 +29,7 @@ import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { InfiniteScrollCustomEvent } from '@ionic/angular';
+import type { InfiniteScrollCustomEvent, SearchbarCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -39,12 +39,15 @@ import { InvoiceMarkComponent } from '../components/invoice-mark.component';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type HolderRow, membershipGroups, passGroups, stateOf } from '../data/holders';
+import { plain } from '../data/row-search';
 import { shownSeason } from '../data/shown-season';
 import { TeamFeesService } from '../data/team-fees.service';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 import { membershipPurchase, passFilter, paymentDetails } from '../invoices.screens';
 
 const STEP = 60;
+/** More than that nobody looks through for a name. */
+const LONG = 15;
 /** Several invoices are often written at once. */
 const SETTLED = 500;
 
@@ -161,14 +164,21 @@ export class TeamHoldersPage {
   protected readonly chosenPasses = computed(() =>
     (this.products.value() || []).filter(({ stripeProductId }) => this.wanted().includes(stripeProductId)),
   );
+  protected readonly isLong = computed(() => (this.loading.value() || []).length > LONG);
+  protected readonly typed = linkedSignal({ source: this.asked, computation: () => '' });
   protected readonly groups = computed(() => {
-    const holders = this.loading.value() || [];
-    if (!this.isPasses()) return membershipGroups(holders, this.listsAll());
+    const typed = plain(this.typed().trim());
+    const holders = (this.loading.value() || []).filter(({ contact }) =>
+      plain(fullName(contact)).includes(typed),
+    );
+    // Who is looked for by name is shown, too, when they have none.
+    const listsAll = this.listsAll() || !!typed;
+    if (!this.isPasses()) return membershipGroups(holders, listsAll);
     const wanted = new Set(this.chosenPasses().map(({ stripeProductId }) => stripeProductId));
     const fits = ({ invoiceProducts: [line] }: Invoice) =>
       !wanted.size || wanted.has(line?.stripeProductId ?? 0);
     const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));
-    return passGroups(narrowed, this.listsAll());
+    return passGroups(narrowed, listsAll);
   });
   /** Thousands of members at once would hold a phone up. */
   protected readonly limit = linkedSignal({ source: this.groups, computation: () => STEP });
@@ -188,7 +198,7 @@ export class TeamHoldersPage {
   protected readonly missing = computed(() => {
     if (this.shown.season() === null) return 'noSeasons';
     const products = this.products.value();
-    return products && !products.length && !this.groups().length ? 'noProducts' : '';
+    return products && !products.length && !this.groups().length && !this.typed() ? 'noProducts' : '';
   });
   protected readonly nameOf = fullName;
 
@@ -230,6 +240,10 @@ export class TeamHoldersPage {
     const sums = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
     const more = count > 1 ? ` (${this.language.text('teamPayments.firstOf', { count })})` : '';
     return `${this.language.text('payments.adjusted')}: ${sums}${more}. ${notes}`;
+  }
+
+  protected search({ detail }: SearchbarCustomEvent): void {
+    this.typed.set(detail.value ?? '');
   }
 
   protected async more({ target }: InfiniteScrollCustomEvent): Promise<void> {
