@@ -5,9 +5,9 @@ export function demoSeasons(club: string): ClubSeason[] {
   const now = new Date();
   const year = now.getFullYear() - (now.getMonth() < 7 ? 1 : 0);
   const season = (start: number, fields: Partial<ClubSeason>): ClubSeason => {
-    const [startTimestamp, endTimestamp] = [new Date(start, 7, 1), new Date(start + 1, 6, 31)].map(
-      Number,
-    ) as [number, number];
+    const startTimestamp = new Date(start, 7, 1).getTime();
+    // Its last day is a day of it.
+    const endTimestamp = new Date(start + 1, 7, 1).getTime() - 1;
     return {
       clubSeasonId: seasonId(club) - (year - start) * 1000,
       title: seasonTitle(startTimestamp, endTimestamp),
