@@ -44,7 +44,7 @@ export const sitesServerPaths = (world: World): Paths => ({
         return {};
       case 'publish': {
         const events = routes.flatMap((route) => eventRoute.exec(route)?.[1] ?? []);
-        // A coach who makes a season of trainings doesn't wait for their pages: each is drawn for its first visitor.
+        // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
         if (!publishNow) for (const url of events) publishedSite(world, club).outdatePage(url);
         const orders = together(routes.filter((route) => publishNow || !eventRoute.test(route)));
         const built = await Promise.allSettled(orders.map((route) => render(world, club, route, origin)));
@@ -53,7 +53,7 @@ export const sitesServerPaths = (world: World): Paths => ({
             ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
             : [],
         );
-        if (events.length) refreshSoon(world, club, origin);
+        if (events.length) refreshSoon(world, club, site, events.at(-1) ?? '', origin);
         if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
         return 'done';
       }
@@ -168,13 +168,20 @@ async function refresh(world: World, club: string, url: string, origin: string):
 
 const refreshing = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
-/** The first page tells of events, too. Many changes at once are one. */
-function refreshSoon(world: World, club: string, origin: string): void {
+/**
+ * The first page tells of events, too. Many changes at once are one, and the last event is ready before somebody
+ * follows the link to it that is shared just now.
+ */
+function refreshSoon(world: World, club: string, site: Site, event: string, origin: string): void {
   const published = publishedSite(world, club);
   published.outdateEvents();
   clearTimeout(refreshing.get(published));
-  const timer = setTimeout(() => void refresh(world, club, '/', origin), 2000).unref();
-  refreshing.set(published, timer);
+  const draw = async () => {
+    if (!world.origin) return;
+    await bring(world, club, site, event, origin);
+    await refresh(world, club, '/', origin);
+  };
+  refreshing.set(published, setTimeout(() => void draw(), 2000).unref());
 }
 
 function wasPublished(world: World, club: string, site: Site, url: string): boolean {
