@@ -69,3 +69,23 @@ test.describe('in a club that was made today', () => {
     await expect(mother.getByRole('heading', { name: 'You are in!' })).toBeVisible();
   });
 });
+
+test('who is declined hears it where they wait, by mail and at home', async ({ page, pageOf, server }) => {
+  const { email } = server.world.personNamed('Íñigo Etxeberria');
+  await page.goto('/club/waiting');
+  await page.getByLabel('Your message to the club').fill('I can bring a ball.');
+  await page.getByRole('button', { name: 'Send request' }).click();
+  await page.getByRole('button', { name: 'Not now' }).click();
+  const admin = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await admin.goto('/app/notifications/waiting');
+  const request = admin.locator('article', { hasText: 'Íñigo Etxeberria' });
+  await request.getByRole('button', { name: 'Decline' }).click();
+
+  await expect(page.getByText('The club has declined your request.')).toBeVisible();
+  expect(server.world.outbox.letters.filter(({ to }) => to === email).at(-1)?.subject).toContain(
+    'can’t join',
+  );
+  await page.goto('/app/dashboard');
+  await page.getByText('See how to reach the club').click();
+  await expect(page).toHaveURL(/club\/waiting/);
+});

@@ -473,6 +473,7 @@ function changeAddress(
   delete allowed.addressBookId;
   delete allowed.createdTimestamp;
   const accepted = isWaiting(before) && (allowed.acceptedById ?? 0) > 0;
+  const isDeclined = !!allowed.waitingData?.declinedById && !before.address.waitingData?.declinedById;
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
     delete member.waiting;
@@ -484,13 +485,13 @@ function changeAddress(
     const { isTreasurer, noPayments } = allowed.clubAccesses.access ?? {};
     Object.assign(member, { treasurer: !!isTreasurer, noPayments: !!noPayments });
   }
+  if (isDeclined) tellDeclined(session, member);
   if (!accepted) return;
   const teamIds = member.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, member, teamIds);
   const contact = new Contacts(session.world, session.club).contact(member);
   tellAccepted(session, member);
-  // A child has no phone of their own.
-  const own = [member.userAccountId, ...member.guardianIds];
+  const own = familyOf(member);
   const concerned = session.world
     .members(session.club)
     .filter(({ administrator, userAccountId }) => administrator || own.includes(userAccountId));
@@ -501,16 +502,32 @@ function changeAddress(
   );
 }
 
+/** A child has no phone of their own. */
+const familyOf = ({ userAccountId, guardianIds }: Member) => [userAccountId, ...guardianIds];
+
+function tellAccepted(session: Session, member: Member): void {
+  mailFamily(session, member, 'is in', 'has let !{name} in.');
+}
+
+/** Who waits isn't left waiting. */
+function tellDeclined(session: Session, member: Member): void {
+  mailFamily(session, member, 'can’t join', 'couldn’t let !{name} in. The app says how to reach the club.');
+  const contact = new Contacts(session.world, session.club).contact(member);
+  session.push('activateUser', { contact }, familyOf(member));
+}
+
 /** Children are told through those who answer for them. */
-function tellAccepted(
+function mailFamily(
   { world, clubRecord: { club, title } }: Session,
   { userAccountId, guardianIds }: Member,
-) {
+  subject: string,
+  news: string,
+): void {
   const { firstName = '', email = '' } = world.personIn(club, userAccountId) ?? {};
   const guardians = guardianIds.flatMap((id) => world.personIn(club, id)?.email || []);
-  const text = `${title} has let ${firstName} in. Open ${world.origin}/welcome?club=${club} and log in with this e-mail address:`;
+  const text = `${title} ${news.replace('!{name}', () => firstName)} Open ${world.origin}/welcome?club=${club} and log in with this e-mail address:`;
   for (const reader of new Set(email ? [email] : guardians)) {
-    world.outbox.mail(reader, `${firstName} is in: ${title}`, `${text} ${reader}`);
+    world.outbox.mail(reader, `${firstName} ${subject}: ${title}`, `${text} ${reader}`);
   }
 }
 

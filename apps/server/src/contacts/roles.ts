@@ -1,4 +1,5 @@
 import { isDeletedMessage } from '@common/conversations';
+import { ageOf, isAdult } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { inviteToPlanned } from '../events/state';
@@ -33,6 +34,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     insist(mayHave, 'Only managers of this team may do this');
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, member, contactLabelId, role);
+    if (role.isPlayer) bringGuardians(session, member, contactLabelId);
     return { addressLabel: addressLabel(session, member, addressLabelId) };
   },
 
@@ -45,6 +47,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     if (gone) note(session.world, member, contactLabelId, gone.name, false);
     member.roles = member.roles.filter((role) => role.addressLabelId !== addressLabelId);
     member.edited = Date.now();
+    if (gone?.isPlayer) releaseGuardians(session, member, contactLabelId);
     return { targetUserId, contactLabelId };
   },
 
@@ -64,6 +67,34 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     return { addressLabels: places.map((place) => addressLabel(session, member, place.addressLabelId)) };
   },
 };
+
+/** Who answers for a player hears what the team is told, also when somebody else put the player there. */
+export function bringGuardians({ world, club }: Session, member: Member, teamId: number): void {
+  const { userAccountId, guardianIds } = member;
+  const age = ageOf(world.personIn(club, userAccountId)?.dob);
+  if (typeof age === 'number' && isAdult(age)) return;
+  const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
+  for (const id of role ? guardianIds : []) {
+    const guardian = world.membership(club, id);
+    const isThere = guardian?.roles.some((place) => place.teamId === teamId);
+    if (role && guardian && !isThere) putOn(world, guardian, teamId, role);
+  }
+}
+
+/** They leave with the last of their children. */
+function releaseGuardians({ world, club }: Session, { guardianIds }: Member, teamId: number): void {
+  for (const id of guardianIds) {
+    const guardian = world.membership(club, id);
+    const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');
+    const stays = world
+      .members(club)
+      .some((child) => child.guardianIds.includes(id) && child.roles.some((one) => one.teamId === teamId));
+    if (!guardian || !place || stays) continue;
+    note(world, guardian, teamId, place.name, false);
+    guardian.roles = guardian.roles.filter((one) => one !== place);
+    guardian.edited = Date.now();
+  }
+}
 
 /** Whether a message or notification that the person got invites onto the team, from somebody who manages it. */
 function asksToJoin(

@@ -1,6 +1,7 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { removeMember, target } from '../contacts/members';
 import { Contacts } from '../contacts/records';
+import { bringGuardians } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, insist, type Session } from '../handlers';
 
@@ -15,8 +16,11 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     insist(!isReversed, 'These two are linked the other way round already');
     insist(relationshipType.trim(), 'Please say what they are to each other');
     unlink(session, guardianUserId, child);
-    if (guardian) child.guardianIds = [...child.guardianIds, guardianUserId];
-    else relativesOf(session, child.addressId).add(guardianUserId);
+    if (guardian) {
+      child.guardianIds = [...child.guardianIds, guardianUserId];
+      for (const { teamId, isPlayer } of child.roles) if (isPlayer) bringGuardians(session, child, teamId);
+    }
+    if (!guardian) relativesOf(session, child.addressId).add(guardianUserId);
     directoryOf(world).relationships.set(`${guardianUserId} ${dependantUserId}`, relationshipType.trim());
     adult.edited = child.edited = Date.now();
     const contacts = new Contacts(world, club);

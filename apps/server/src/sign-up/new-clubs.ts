@@ -1,6 +1,7 @@
 import { currenciesByCountry } from '@common/currencies';
 import { humanToken } from '@common/human-token';
 import type { NewClubAnswer } from '@common/wire/sign-up';
+import { labelsOf } from '../contacts/records';
 import { beginDirectory } from '../contacts/state';
 import { insist, type Paths } from '../handlers';
 import { type Account, areaState, type World } from '../world';
@@ -70,6 +71,11 @@ export const newClubPaths = (world: World): Paths => ({
     if (onlyTeam) {
       const team = world.addTeam({ club, name: onlyTeam, kind: 'team', parentId: 0 });
       world.assign(member, team.teamId, 'Manager');
+      for (const label of labelsOf(world, club)) {
+        if (label.contactLabelId === team.teamId) label.displayRegistration = true;
+        // Nobody joins a club of one team to be on none.
+        else if (field('singleTeam') === 'true') label.displayRegistration = false;
+      }
     }
     const answer = {
       newClubBean: { club, currentUserAccountId: creator.userAccountId },

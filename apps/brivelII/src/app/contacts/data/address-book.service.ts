@@ -92,8 +92,15 @@ export class AddressBookService extends AddressBook {
     return contact;
   }
 
+  /** Puts a child into somebody's care. */
+  async addGuardian(dependantUserId: number, guardianUserId: number): Promise<void> {
+    const link = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Guardian' };
+    if (!(await told(this.toasts, this.wss.request('addUserRelation', link)))) return;
+    await this.getMissingContactList([dependantUserId, guardianUserId]);
+  }
+
   /** The member whom the club knows by that address or number. */
-  private ownerOf({ email, mobileNumber }: NewContact): Contact | undefined {
+  ownerOf({ email, mobileNumber }: Pick<NewContact, 'email' | 'mobileNumber'>): Contact | undefined {
     const mail = email?.trim().toLowerCase();
     return this.getViewAddressBook().find(
       (contact) =>

@@ -91,6 +91,7 @@ export class DashboardComponent {
   protected readonly hasWaitingRoom = inject(Router).config.some(({ path }) => path?.startsWith('club'));
   protected readonly noTeams = toSignal(this.family.noTeams);
   protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
+  protected readonly declined = toSignal(this.family.declined, { initialValue: [] });
   /** Until they are loaded their shape holds the place, so that nothing below it jumps. */
   protected readonly hasEvents = this.slots.some(({ events }) => events);
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));

@@ -46,6 +46,13 @@ export class FamilyService {
     this.account.clubService.currentClub,
   ]).pipe(map(([people, club]) => people.filter((person) => waitsInRoom(person, club))));
 
+  /** To whom the club said no. */
+  readonly declined: Observable<Person[]> = this.people.pipe(
+    map((people) =>
+      people.filter((person) => isWaiting(person) && !!person.address?.waitingData?.declinedById),
+    ),
+  );
+
   /** The card for a member who is on no team yet: nothing, or the text that the club gives it. */
   readonly noTeams: Observable<{ text: string } | undefined> = combineLatest([
     this.account.currentUser,

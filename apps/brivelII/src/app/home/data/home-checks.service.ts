@@ -13,6 +13,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
 import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstKnown } from '@common/first-known';
+import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { firstValueFrom } from 'rxjs';
@@ -62,7 +63,9 @@ export class HomeChecksService {
 
   async checkUserProfile(user: CurrentUser, club: ClubRecord): Promise<void> {
     const { fromReinit, justRegistered, didReload } = this.account;
-    if (justRegistered || this.haveCalledCheckedProfile || this.onWelcome()) return;
+    // Who waits for the club's yes is asked once they are in.
+    const isEarly = justRegistered || isWaiting(user);
+    if (isEarly || this.haveCalledCheckedProfile || this.onWelcome()) return;
     this.haveCalledCheckedProfile = true;
     // They count for the first start of home only: the next club may have something to ask.
     this.account.fromReinit = false;

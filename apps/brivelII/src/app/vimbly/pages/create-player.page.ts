@@ -12,6 +12,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -23,6 +26,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
+import { fullName } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
@@ -56,8 +60,11 @@ const BRITISH = ['England', 'Wales', 'Scotland'];
 })
 export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements OnInit {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
   private readonly book = inject(AddressBookService);
   private readonly modals = inject(ModalService);
+  private readonly rights = inject(RightsService).rights;
   private readonly roles = inject(ClubRolesService);
   private readonly tools = inject(PostMediaService);
 
@@ -253,6 +260,11 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     };
   }
 
+  private isChildOf(child: string, parent: string): Promise<boolean> {
+    const text = (key: string) => this.language.text(`contacts.child.${key}`, { child, parent });
+    return this.alerts.confirm(text('header'), text('message'), text('add'));
+  }
+
   private async createMember(): Promise<void> {
     const { playerName, shirtNo, position, email, mobile } = this.form.getRawValue();
     const { firstName, lastName } = withName({ firstName: '', lastName: '' }, playerName);
@@ -263,10 +275,16 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
         ? await this.roles.playerRole()
         : roles.find(({ name, isManager }) => (type === 'Manager' ? isManager : name === type));
     const [first, ...others] = this.teams();
+    const reached = { email: email.trim(), ...(mobile && { mobileNumber: mobile.e164Number }) };
+    const name = fullName({ firstName, lastName });
+    const owner = this.book.ownerOf(reached);
+    // Children have their parents' address, and a club knows each person by their own.
+    const isOther = owner && fullName(owner) !== name;
+    const parent = isOther && type === 'Player' && this.rights().clubAdmin ? owner : undefined;
+    if (parent && !(await this.isChildOf(name, fullName(parent)))) return;
     const contact = await this.book.inviteUser(
       {
-        ...{ firstName, lastName, email: email.trim() },
-        ...(mobile && { mobileNumber: mobile.e164Number }),
+        ...{ firstName, lastName, ...(!parent && reached) },
         ...(this.newMember() && !this.sendInviteImmediately() && { delayInvite: true }),
         address: { position: { shirtNo, position } },
       },
@@ -274,6 +292,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       role?.clubRoleId ?? -1,
     );
     if (!contact) return;
+    if (parent) await this.book.addGuardian(contact.userAccountId, parent.userAccountId);
     for (const { contactLabelId } of others) {
       await this.roles.addLabel(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
     }
