@@ -179,6 +179,15 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
   const { chats, chat } = access;
   const sent = chats.add(chat, message);
   tell(access, session, 'sendMessage', () => sent);
+  if (sent.statusMessage && sent.message.startsWith(ChatStatusMessage.ejectedFromTheGroup)) {
+    const ejected = chat.members.filter(
+      ({ firstName, removedDateTimestamp }) =>
+        removedDateTimestamp > Date.now() - minute && sent.message.endsWith(` ${firstName}`),
+    );
+    // Their open chat asks what became of it.
+    const ids = ejected.map(({ userAccountId }) => userAccountId);
+    if (ids.length) session.push('sendMessage', sent, ids);
+  }
   const { conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId } = sent;
   return {
     ...{ conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId },

@@ -391,8 +391,12 @@ export abstract class Sending extends Messages {
       return sent;
     } catch (error) {
       const reason = error instanceof RequestError && error.reason;
-      if (reason === 'refused') await this.messageFailed({ ...message, sendUuid: undefined });
-      else if (reason === 'late') await this.messageFailed({ ...message, sendUuid: uuid });
+      if (reason === 'refused') {
+        await this.messageFailed({ ...message, sendUuid: undefined });
+        // The person may have been taken out of it.
+        void this.getConversationWs(conversationId);
+      }
+      if (reason === 'late') await this.messageFailed({ ...message, sendUuid: uuid });
       return this.giveUp(error);
     }
   }

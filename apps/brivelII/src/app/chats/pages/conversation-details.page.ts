@@ -265,7 +265,13 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     ];
     const chosen = await this.choose('participantOptions', options, undefined, { name: user.firstName });
     if (chosen === 'view') await this.openContactInfoInModal(user);
-    if (chosen === 'remove') await (isMe ? this.leave(user) : this.removeUserFromChat(user));
+    if (chosen === 'remove') await (isMe ? this.leave(user) : this.remove(user));
+  }
+
+  private async remove(user: ConversationUser): Promise<void> {
+    const text = (key: string) => this.language.text(`chatInfo.${key}`, { name: user.firstName });
+    const isSure = await this.alerts.confirm(text('removeUser'), text('removeExplained'), text('removeNow'));
+    if (isSure) await this.removeUserFromChat(user);
   }
 
   protected async leave(own: ConversationUser): Promise<void> {

@@ -1,0 +1,26 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** "Tour committee", a group that anybody may leave. */
+const chat = '/app/chats/open/6';
+
+test('who is taken out of a chat sees so at once, in the open chat', async ({ page, colleague }) => {
+  await Promise.all([page, colleague].map((one) => one.goto(chat)));
+  await expect(page.getByPlaceholder('Message')).toBeVisible();
+  await colleague.getByRole('button', { name: 'Chat info' }).click();
+  const info = colleague.locator('ion-modal.show-modal');
+  await info.getByText('Noor Haddad').click();
+  await colleague.getByRole('button', { name: 'Remove Noor' }).click();
+  await colleague.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
+  await expect(info.getByText('Noor Haddad')).toBeHidden();
+});
+
+test('a member finds how to leave a chat', async ({ page }) => {
+  await page.goto(chat);
+  await page.getByRole('button', { name: 'Chat info' }).click();
+  await page.getByText('Leave this chat').click();
+  await page.getByRole('button', { name: 'Leave', exact: true }).click();
+  await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
+});
