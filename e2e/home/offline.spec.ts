@@ -36,3 +36,22 @@ test('who opens something for the first time without a network is told, and can 
   await page.getByRole('button', { name: 'Change club' }).click();
   await expect(page.getByRole('heading', { name: 'Switch club' })).toBeVisible();
 });
+
+test('who logs out without a network hears what would be lost', async ({ page, context, announced }) => {
+  announced.push(lost);
+  await page.goto('/app/dashboard');
+  await expect(page.getByRole('button', { name: 'Yes', exact: true }).first()).toBeVisible();
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await expect(page.getByRole('button', { name: 'Log out' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden();
+
+  await context.setOffline(true);
+  await page.getByRole('button', { name: 'Yes', exact: true }).first().click();
+  await expect(page.locator('app-off-line').getByText('Not sent yet: 1')).toBeVisible();
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await page.getByRole('button', { name: 'Log out' }).click();
+  await expect(page.getByText('Not everything is sent yet')).toBeVisible();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect(page.getByRole('button', { name: 'Your profile and menu' })).toBeVisible();
+});

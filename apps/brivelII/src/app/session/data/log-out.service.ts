@@ -1,17 +1,23 @@
 import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { BrandingService } from '@app/platform/data/branding.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { signedOutPage } from './signed-out-page';
 import { UserAccountService } from './user-account.service';
+import { WebsocketService } from './websocket.service';
 
 /** Signs a person out, and leaves nothing of them on the screen. */
 @Injectable({ providedIn: 'root' })
 export class LogOutService {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly branding = inject(BrandingService);
+  private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
+  private readonly socket = inject(WebsocketService);
 
   async logout(): Promise<void> {
     // There is nothing of the member on the device, and the rest is the administrator's own.
@@ -19,6 +25,12 @@ export class LogOutService {
       window.close();
       return location.reload();
     }
+    // With a connection all is on its way.
+    const count = this.socket.connected === 'isOpenWs' ? 0 : this.socket.notSent;
+    const text = this.language.text('session.notSent.text', { count });
+    const isSure =
+      !count || (await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave'));
+    if (!isSure) return;
     await this.leave(true);
     // A fresh start leaves nothing of the person in memory.
     setTimeout(() => location.reload(), 1000);
