@@ -4,6 +4,7 @@ import { BrandingService } from '@app/platform/data/branding.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { NavController } from '@ionic/angular/nav-controller';
+import { firstValueFrom } from 'rxjs';
 import { signedOutPage } from './signed-out-page';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
@@ -26,7 +27,8 @@ export class LogOutService {
       return location.reload();
     }
     // With a connection all is on its way.
-    const count = this.socket.connected === 'isOpenWs' ? 0 : this.socket.notSent;
+    const hasNetwork = await firstValueFrom(this.socket.networkConnected);
+    const count = hasNetwork && this.socket.connected === 'isOpenWs' ? 0 : this.socket.notSent;
     const text = this.language.text('session.notSent.text', { count });
     const isSure =
       !count || (await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave'));
