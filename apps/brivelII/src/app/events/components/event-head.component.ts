@@ -46,7 +46,11 @@ export class EventHeadComponent {
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.event();
     const ours = { name: this.teamsSentence() || this.club().title, crest: this.club() };
-    const theirs = { name: opponent || title, crest: { title: opponent || title } };
+    // Of a match on a day that was only kept free nobody knows yet against whom it is.
+    const isOpen = !opponent && title === this.language.text('events.newEvent.multipleFixtures.defaultTitle');
+    const theirs = isOpen
+      ? { name: this.language.text('event.opponentTBC'), crest: { title: '' } }
+      : { name: opponent || title, crest: { title: opponent || title } };
     return homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
   });
   private readonly sport = computed(() => calcSportCode(this.club(), this.teams()));

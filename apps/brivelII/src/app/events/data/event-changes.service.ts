@@ -8,7 +8,7 @@ import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
-import { fieldsOf, isShared, sameChangeFor } from './event-saving';
+import { fieldsOf, isSharedBy, sameChangeFor } from './event-saving';
 import { EventBatchesService } from './event-batches.service';
 
 export interface Telling {
@@ -69,7 +69,7 @@ export class EventChangesService {
     header = 'events.batch.change',
   ): Promise<EventFixture[] | undefined> {
     const { eventFixtureId, batchId, eventType, startDate } = event;
-    if (eventFixtureId <= 0 || !batchId || (names && !names.some(isShared))) return [];
+    if (eventFixtureId <= 0 || !batchId || (names && !names.some(isSharedBy(event)))) return [];
     const batch = (await this.events.getBatchEvents(batchId)) || [];
     const others = batch.filter(
       (other) =>

@@ -119,6 +119,12 @@ it('gives a change to the others of a batch, each on its own day and with its ow
       responseOptions: { limitManagers: true, cancelledById: 5, cancelledMessage: undefined },
     },
   });
+
+  // Each match has an opponent of its own, whom its title names.
+  const derby = match({ eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' });
+  expect(sameChangeFor(other, derby, ['title', 'opponent', 'kit'], dates).updateFields).toEqual({
+    kit: 'Red',
+  });
 });
 
 it('moves events to the new season only where it is clear to which team', () => {

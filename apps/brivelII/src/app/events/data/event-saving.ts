@@ -66,7 +66,11 @@ const shared = [
   ...['matchTime', 'endDate', 'firstPromptDuration', 'finalPromptDuration', 'contactLabelIds'],
 ];
 
-export const isShared = (name: string) => shared.includes(name);
+/** The title of a match is its opponent, who is another one each time. */
+export const isSharedBy =
+  ({ eventType }: Pick<EventFixture, 'eventType'>) =>
+  (name: string) =>
+    shared.includes(name) && (name !== 'title' || eventType !== 'Fixture');
 
 /** The change that was made to one event, for another of the same batch: on its own day, with its own history. */
 export function sameChangeFor(
@@ -75,7 +79,7 @@ export function sameChangeFor(
   names: readonly string[],
   dates: DateTimeService,
 ): Change {
-  const changed = names.filter(isShared);
+  const changed = names.filter(isSharedBy(event));
   const moved = onDay(event, other.startDate, dates);
   const { cancelledById, cancelledMessage } = other.responseOptions ?? {};
   const own: EventFixture = {
