@@ -1,6 +1,7 @@
 import { provideHttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { AREA_SLOTS } from '@app/area-slots';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -150,6 +151,8 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   if (!store) await kept.initMasterDB(false);
   ended.set(kept, () => (isRunning = false));
   clubs.switching.subscribe(({ club }) => void kept.loadClubDataBase(club));
+  const dates = TestBed.inject(DateTimeService);
+  clubs.currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
   return {
     world,
     userAccountId,

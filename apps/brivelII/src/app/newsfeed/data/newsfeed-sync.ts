@@ -10,6 +10,7 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { followJob } from '@app/shared/data/follow-job';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
 import { isWaiting } from '@common/members';
@@ -25,6 +26,7 @@ import {
   map,
   merge,
   type Observable,
+  of,
   scan,
   skip,
 } from 'rxjs';
@@ -279,7 +281,8 @@ export abstract class NewsfeedSync {
     const ask = this.slots.find(({ feed }) => feed?.hasProducts)?.feed?.hasProducts;
     if (!ask) return;
     const { club } = this.clubs.getCurrentClub();
-    const answer = ask(this.injector).then((hasProducts) => {
+    const known = followJob(async (app) => of(await ask(app)), this.injector);
+    const answer = firstValueFrom(known).then((hasProducts) => {
       if (club !== this.clubs.getCurrentClub().club) return;
       this.hasProducts.next(hasProducts);
       this.publish();

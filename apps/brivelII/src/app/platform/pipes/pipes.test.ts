@@ -27,7 +27,7 @@ it('heads a statement with the month before it', () => {
 
 it('writes a date anew when the language changes, and nothing for no date', () => {
   const dateTime = pipe(DateTimePipe);
-  const text = () => dateTime.transform(Date.UTC(2024, 7, 6, 12), 'toFormat', 'cccc');
+  const text = () => dateTime.transform(+new Date(2024, 7, 6, 12), 'toFormat', 'cccc');
   expect(text()).toBe('Tuesday');
   TestBed.inject(TranslateService).use('es');
   expect(text()).toBe('martes');

@@ -3,7 +3,7 @@ import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { cutOffDates } from './start-page';
 
-const date = Date.UTC(2025, 8, 1, 12);
+const date = new Date(2025, 8, 1, 12).getTime();
 const format = (time: number, pattern: string) => DateTime.fromMillis(time).toFormat(pattern);
 
 it.each([

@@ -14,7 +14,7 @@ it.each<[Partial<Instalments>, string]>([
     ' then 2 payments of £12.50 - every 2 weeks',
   ],
   [
-    { instalmentCount: 2, displayOptions: { fixedInstalmentDates: [0, Date.UTC(2024, 2, 5, 12)] } },
+    { instalmentCount: 2, displayOptions: { fixedInstalmentDates: [0, +new Date(2024, 2, 5, 12)] } },
     ' then 1 payment of £10 on 5 Mar 2024',
   ],
 ])('describes the plan %j', (plan, words) => {

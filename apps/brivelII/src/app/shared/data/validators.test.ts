@@ -2,7 +2,7 @@ import { FormControl, type ValidatorFn } from '@angular/forms';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { dateInRangeValidator, dateOfBirthValidator, PhoneNumberValidator } from './validators';
 
-beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2026, 5, 12, 15), toFake: ['Date'] }));
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 5, 12, 15), toFake: ['Date'] }));
 
 const passes = (validator: ValidatorFn, value: unknown) => {
   const control = new FormControl(value, validator);

@@ -22,7 +22,7 @@ import { ResultsRingComponent } from './results-ring.component';
   providers: [SeasonPeriodService, TeamStatsService],
 })
 export class TeamStatsBoxComponent {
-  protected readonly season = inject(SeasonPeriodService);
+  readonly season = inject(SeasonPeriodService);
   protected readonly stats = inject(TeamStatsService);
   private readonly csv = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);

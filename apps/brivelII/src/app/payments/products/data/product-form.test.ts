@@ -48,7 +48,7 @@ it('makes a total of the payments', () => {
 });
 
 it('keeps instalments on the last day of shorter months', () => {
-  vi.useFakeTimers({ now: new Date('2027-01-31T12:00:00Z') });
+  vi.useFakeTimers({ now: new Date('2027-01-31T12:00') });
   const dates = TestBed.inject(DateTimeService);
   const list = fixedDates(dates, 3, 1, 'MONTHS');
   const days = (times: number[]) => times.map((time) => dates.toFormat(time, 'd MMM'));
