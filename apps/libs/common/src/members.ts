@@ -139,7 +139,6 @@ export const fullName = ({ firstName, lastName }: { firstName?: string; lastName
 export const joinCode = ({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>) =>
   contactLabelId.toString(29);
 
-/** In whole years, today or on the club's day that decides who is a junior. */
 /** How a gender is kept. Older records begin with a capital, and lists from elsewhere say it as they like. */
 export const genders = ['female', 'male', 'other'] as const;
 
@@ -148,6 +147,7 @@ export function readGender(text = ''): (typeof genders)[number] | '' {
   return genders.find((gender) => gender === said || (said.length === 1 && gender.startsWith(said))) ?? '';
 }
 
+/** In whole years, today or on the club's day that decides who is a junior. */
 export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];
   if (!day || !month || !year) return 'Unknown';

@@ -126,7 +126,7 @@ export function plainLabel(
 /** Two teams of the season before, from which this season's were copied. Some have changed between them since. */
 function lastSeason(world: World, { labels }: Directory, club: string, addressBookId: number) {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
-  const [, season] = demoSeasons(club);
+  const [, season] = demoSeasons(world, club);
   if (!season) return;
   const archived = teams.slice(0, 2).map((team) => {
     const contactLabelId = world.nextId('team');

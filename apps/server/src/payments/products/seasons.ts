@@ -1,13 +1,15 @@
 import type { ClubSeason } from '@common/wire/payments/products';
+import { DateTime } from 'luxon';
+import type { World } from '../../world';
 
 /** Each demo club has the season that runs now, from August to July, and the one before. */
-export function demoSeasons(club: string): ClubSeason[] {
-  const now = new Date();
-  const year = now.getFullYear() - (now.getMonth() < 7 ? 1 : 0);
+export function demoSeasons(world: World, club: string): ClubSeason[] {
+  const now = DateTime.now().setZone(world.clubs.get(club)?.timezone);
+  const august = now.set({ month: 8, day: 1 }).startOf('day');
+  const year = now < august ? now.year - 1 : now.year;
   const season = (start: number, fields: Partial<ClubSeason>): ClubSeason => {
-    const startTimestamp = new Date(start, 7, 1).getTime();
-    // Its last day is a day of it.
-    const endTimestamp = new Date(start + 1, 7, 1).getTime() - 1;
+    const startTimestamp = august.set({ year: start }).toMillis();
+    const endTimestamp = august.set({ year: start + 1 }).toMillis() - 1;
     return {
       clubSeasonId: seasonId(club) - (year - start) * 1000,
       title: seasonTitle(startTimestamp, endTimestamp),
@@ -16,7 +18,7 @@ export function demoSeasons(club: string): ClubSeason[] {
       ...fields,
     };
   };
-  return [season(year, {}), season(year - 1, { archived: new Date(year, 7, 1).getTime() })];
+  return [season(year, {}), season(year - 1, { archived: august.set({ year }).toMillis() })];
 }
 
 /** The same at every start. */

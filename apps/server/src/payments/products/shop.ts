@@ -27,7 +27,7 @@ export class Shop {
   ) {
     const isDemo = world.isDemo(club);
     // Whatever a club sells belongs to a season, so it begins with the one that runs.
-    const seasons = demoSeasons(club).slice(0, isDemo ? 2 : 1);
+    const seasons = demoSeasons(world, club).slice(0, isDemo ? 2 : 1);
     for (const season of seasons) this.seasons.set(season.clubSeasonId, season);
     if (!isDemo) return;
     for (const product of demoProducts(world, club, [...this.seasons.values()])) {
@@ -41,15 +41,17 @@ export class Shop {
 
   /**
    * The one that runs, as long as it isn't archived: the next one waits for its first day, also when members may see it
-   * already. Between two seasons it is the one to come.
+   * already. Between two seasons it is the one to come, as for a club that sells nothing before.
    */
   latest(seesAll: boolean): ClubSeason | undefined {
     const seen = [...this.seasons.values()].filter(({ live }) => live || seesAll);
     const open = seen.filter((season) => !isArchived(season));
     const live = open.filter((season) => season.live);
     const running = live.filter(
-      ({ startTimestamp, endTimestamp }) =>
-        startTimestamp <= Date.now() && (endTimestamp === -1 || endTimestamp >= Date.now()),
+      ({ startTimestamp, endTimestamp, clubSeasonId }) =>
+        startTimestamp <= Date.now() &&
+        (endTimestamp === -1 || endTimestamp >= Date.now()) &&
+        this.of(clubSeasonId).some(isLive),
     );
     const [best = []] = [running, live, open, seen].filter(({ length }) => length);
     return [...best].sort((a, b) => b.startTimestamp - a.startTimestamp)[0];

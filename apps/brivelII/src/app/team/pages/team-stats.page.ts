@@ -30,7 +30,7 @@ import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
         <ion-buttons slot="end">
           <ion-button
             fill="clear"
-            [disabled]="!box()?.season.period()"
+            [disabled]="!box()?.season?.period()"
             [attr.aria-label]="'teamPage.stats.options' | translate"
             (click)="box()?.statsOptions($event)"
           >
