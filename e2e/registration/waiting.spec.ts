@@ -82,9 +82,8 @@ test('who is declined hears it where they wait, by mail and at home', async ({ p
   await request.getByRole('button', { name: 'Decline' }).click();
 
   await expect(page.getByText('The club has declined your request.')).toBeVisible();
-  expect(server.world.outbox.letters.filter(({ to }) => to === email).at(-1)?.subject).toContain(
-    'can’t join',
-  );
+  const lastLetter = () => server.world.outbox.letters.filter(({ to }) => to === email).at(-1)?.subject;
+  await expect.poll(lastLetter, { timeout: 20_000 }).toContain('can’t join');
   await page.goto('/app/dashboard');
   await page.getByText('See how to reach the club').click();
   await expect(page).toHaveURL(/club\/waiting/);

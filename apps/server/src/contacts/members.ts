@@ -1,6 +1,7 @@
 import { countries } from '@common/countries';
 import { fullName, isWaiting, readPosition } from '@common/members';
 import { setsUpClub } from '@common/rights';
+import { languageOf } from '@common/site-pages';
 import type {
   Contact,
   ContactAddress,
@@ -18,6 +19,7 @@ import { checkPassword } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { Contacts, View } from './records';
 import { putOn, rolesOf } from './roles';
+import { decisionLetters } from './letters';
 import { changeSignIn } from './sign-in-changes';
 import { directoryOf } from './state';
 
@@ -506,29 +508,38 @@ function changeAddress(
 const familyOf = ({ userAccountId, guardianIds }: Member) => [userAccountId, ...guardianIds];
 
 function tellAccepted(session: Session, member: Member): void {
-  mailFamily(session, member, 'is in', 'has let !{name} in.');
+  writeToFamily(session, member, 'accepted', () => !member.waiting);
 }
 
 /** Who waits isn't left waiting. */
 function tellDeclined(session: Session, member: Member): void {
-  mailFamily(session, member, 'can’t join', 'couldn’t let !{name} in. The app says how to reach the club.');
-  const contact = new Contacts(session.world, session.club).contact(member);
-  session.push('activateUser', { contact }, familyOf(member));
+  const read = () => new Contacts(session.world, session.club).contact(member);
+  writeToFamily(session, member, 'declined', () => !!read().address.waitingData?.declinedById);
+  session.push('activateUser', { contact: read() }, familyOf(member));
 }
 
+/** So long an administrator may think better of it before the family reads of it. */
+const SECOND_THOUGHTS = 8000;
+
 /** Children are told through those who answer for them. */
-function mailFamily(
-  { world, clubRecord: { club, title } }: Session,
+function writeToFamily(
+  { world, clubRecord }: Session,
   { userAccountId, guardianIds }: Member,
-  subject: string,
-  news: string,
+  news: keyof typeof decisionLetters,
+  stillHolds: () => boolean,
 ): void {
-  const { firstName = '', email = '' } = world.personIn(club, userAccountId) ?? {};
-  const guardians = guardianIds.flatMap((id) => world.personIn(club, id)?.email || []);
-  const text = `${title} ${news.replace('!{name}', () => firstName)} Open ${world.origin}/welcome?club=${club} and log in with this e-mail address:`;
-  for (const reader of new Set(email ? [email] : guardians)) {
-    world.outbox.mail(reader, `${firstName} ${subject}: ${title}`, `${text} ${reader}`);
-  }
+  const { club, title } = clubRecord;
+  const timer = setTimeout(() => {
+    if (!world.membership(club, userAccountId) || !stillHolds()) return;
+    const { firstName = '', email = '' } = world.personIn(club, userAccountId) ?? {};
+    const guardians = guardianIds.flatMap((id) => world.personIn(club, id)?.email || []);
+    const link = `${world.origin}/welcome?club=${club}`;
+    for (const reader of new Set(email ? [email] : guardians)) {
+      const letter = decisionLetters[news][languageOf(clubRecord)](firstName, title, link, reader);
+      world.outbox.mail(reader, `${letter.subject}: ${title}`, letter.text);
+    }
+  }, SECOND_THOUGHTS);
+  timer.unref();
 }
 
 /** Officers with a part of an administrator's rights may not widen them. */

@@ -1,5 +1,6 @@
 import { ageOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
+import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   ClubRegisterData,
@@ -12,6 +13,7 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
+import { welcomeLetters } from '../contacts/letters';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
@@ -240,8 +242,9 @@ class Registration {
     });
     if (registrant?.email) {
       const link = `${this.origin}/welcome?club=${club.club}`;
-      const text = `Welcome to ${club.title}! Open ${link} and log in with this e-mail address: ${registrant.email}`;
-      world.outbox.mail(registrant.email, `Welcome to ${club.title}`, text);
+      const { firstName, email } = registrant;
+      const letter = welcomeLetters[languageOf(club)](firstName, club.title, link, email);
+      world.outbox.mail(email, letter.subject, letter.text);
     }
     const registered = players.map(({ userAccountId }) => ({
       ...placeOf(userAccountId),
