@@ -3,6 +3,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { QueueBadgesComponent } from '@app/session/components/queue-badges.component';
+import { assumedLogin } from '@app/session/data/assumed-login';
+import { LogOutService } from '@app/session/data/log-out.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -22,6 +25,14 @@ export class OffLineBannerComponent {
   private readonly dates = inject(DateTimeService);
   private readonly wss = inject(WebsocketService);
   private readonly banner = inject(ConnectionBannerService);
+
+  private readonly leaving = inject(LogOutService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  /** As whom an administrator sees the app in this window. */
+  protected readonly visited = computed(() => {
+    const { userAccountId, firstName } = this.user();
+    return assumedLogin && assumedLogin.userAccountId === userAccountId ? firstName : '';
+  });
 
   private readonly found = toSignal(this.banner.status, { initialValue: '' as const });
   private readonly restartWarning = toSignal(this.banner.restartWarning);
@@ -58,6 +69,10 @@ export class OffLineBannerComponent {
   protected dismiss(): void {
     this.lowMemoryWarning.set(false);
     if (this.status() === 'scheduled') this.dismissed.set(true);
+  }
+
+  protected async endVisit(): Promise<void> {
+    await this.leaving.logout();
   }
 
   protected reload(): void {
