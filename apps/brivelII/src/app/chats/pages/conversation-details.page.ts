@@ -310,7 +310,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const [only] = others;
     if (only && others.length === 1) {
       if (!(await this.book.blockUser(only.userAccountId))) return;
-      void this.toasts.presentToast(this.language.text('chatInfo.blocked', { name: only.firstName }));
+      const text = this.language.text('chatInfo.blocked', { name: only.firstName });
+      const go = () => this.book.unBlockUser(only.userAccountId);
+      void this.toasts.presentToast(text, undefined, { text: 'home.newsfeed.block.undo', go });
       return this.close('blocked');
     }
     const alert = await this.alerts.create({
