@@ -6,6 +6,7 @@ it.each([
   ['Contact Us', 'Information', '', 'contactUs'],
   ['Fixtures & Results', 'Calendar', '', 'fixturesResults'],
   ['Über Uns', 'Information', '', 'berUns'],
+  ['Mud at Hillside', 'Information', '', 'mudAtHillside'],
   ['Club Awards', 'News article', '', 'news/clubAwards'],
   ['Club Awards', 'News article', 'club-news', 'club-news/clubAwards'],
   ['Under 12s', 'Information', folderOf('teams/under11s'), 'teams/under12s'],

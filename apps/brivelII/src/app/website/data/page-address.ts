@@ -1,8 +1,9 @@
 import type { SitePage } from '@common/wire/website';
 
-/** "/contactUs" of "Contact Us": only plain letters and digits stand in an address. */
+/** "/mudAtHillside" of "Mud at Hillside": only plain letters and digits stand in an address. */
 export function camelize(name: string): string {
-  const plain = name.replace(/[^A-Za-z0-9]/g, '');
+  const words = name.replace(/(^|\s)\p{L}/gu, (start) => start.toUpperCase());
+  const plain = words.replace(/[^A-Za-z0-9]/g, '');
   return plain && `/${plain.charAt(0).toLowerCase()}${plain.slice(1)}`;
 }
 

@@ -1,7 +1,7 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { listingTasks, pageTask, teamTask } from './publish-routes';
+import { listingTasks, pageTask, relatedTasks, teamTask } from './publish-routes';
 
 const article = (url: string, team: number) =>
   ({
@@ -21,6 +21,12 @@ const team = {
   name: 'Otters',
   sitesData: { public: true, hasNews: true, teamPage: { recentNews: true } },
 } as unknown as ContactLabel;
+
+it('publishes an article before the lists that lead to it', () => {
+  const [first, ...lists] = relatedTasks(article('one', 7), [], [team]);
+  expect(first?.pages).toEqual(['page=one&np=true']);
+  expect(lists).not.toHaveLength(0);
+});
 
 it('builds each list of news once, however many articles were changed', () => {
   const changed = [article('one', 7), article('two', 7)];

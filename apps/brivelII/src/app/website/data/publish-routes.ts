@@ -177,10 +177,11 @@ export function relatedTasks(
       ]
     : [];
   return [
+    // First, so that no list leads visitors to where nothing is yet.
+    ...(withoutItself || !page.url.trim() ? [] : [pageTask(page)]),
     ...teams,
     ...competitions,
     ...news,
-    ...(withoutItself || !page.url.trim() ? [] : [pageTask(page)]),
     ...(page.lastPublishedTimestamp ? [] : [routesFile()]),
   ];
 }

@@ -82,11 +82,13 @@ const ROW = 60;
           </ion-item>
         }
       </ion-list>
-      @if (isOver() && failed()) {
+    </div>
+    @if (isOver() && failed()) {
+      <div class="end">
         <p>{{ 'website.publish.stays' | translate }}</p>
         <ion-button expand="block" (click)="close()">{{ 'website.publish.close' | translate }}</ion-button>
-      }
-    </div>
+      </div>
+    }
   `,
   styles: `
     :host {
@@ -97,11 +99,14 @@ const ROW = 60;
     .tasks {
       display: grid;
       gap: var(--space-3);
-      max-block-size: min(320px, 45vh);
+      max-block-size: min(220px, 35vh);
       padding: 0 var(--space-4) var(--space-4);
       overflow: auto;
     }
-    :host-context(.min) .tasks {
+    .end {
+      padding: 0 var(--space-4) var(--space-4);
+    }
+    :host-context(.min) :is(.tasks, .end) {
       display: none;
     }
     .done {
