@@ -1,5 +1,6 @@
 import { Injectable } from '@angular/core';
 import type { PreloadingStrategy, Route } from '@angular/router';
+import { renderPath } from './session/data/render-order';
 import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
 
 /** The first page and its data go before. Later, a large club's members would hold up the line. */
@@ -12,7 +13,8 @@ export class PagesAhead implements PreloadingStrategy {
 
   /** One after another: together, the page that somebody taps would come last. */
   preload({ data }: Route, load: () => Observable<unknown>): Observable<unknown> {
-    if (!data?.['ahead']) return EMPTY;
+    // Nobody taps anything where the website is drawn.
+    if (!data?.['ahead'] || location.pathname === renderPath) return EMPTY;
     return defer(() => {
       this.last ??= new Promise((later) => setTimeout(later, SETTLED));
       return (this.last = this.last.then(() => lastValueFrom(load(), { defaultValue: 0 })).catch(() => 0));

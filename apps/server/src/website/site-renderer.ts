@@ -71,12 +71,9 @@ export class SiteRenderer {
       const address = `${origin}/app/website/render?pr=true`;
       page = await this.open(address);
       const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
+      const drawn = outcome(page);
       // The page is there already, so this only hands it the order.
-      await page.goto(`${address}#${route}&${order}`);
-      const state = page.locator('[data-render=done], [data-render=failed]');
-      await state.waitFor({ state: 'attached', timeout: patience });
-      const isDone = (await state.getAttribute('data-render')) === 'done';
-      const reason = isDone ? '' : (await state.textContent())?.trim();
+      const [reason] = await Promise.all([drawn, page.goto(`${address}#${route}&${order}`)]);
       // The app only sends what is whole: with several parts those that could be drawn.
       this.put(club, run.files);
       if (reason || !run.files.length) throw new Refusal(reason || 'website.reason.empty');
@@ -163,6 +160,25 @@ export class SiteRenderer {
     this.ahead = [];
     await (await browser?.catch(() => undefined))?.browser()?.close();
   }
+}
+
+/** Why a page could not be drawn; empty when it was. It is told at once: asking again and again takes longer. */
+async function outcome(page: Page): Promise<string> {
+  const told = page.evaluate(
+    () =>
+      new Promise<string>((tell) => {
+        const state = document.querySelector<HTMLElement>('[data-render]');
+        if (!state) return tell('');
+        new MutationObserver(() =>
+          tell(state.dataset['render'] === 'done' ? '' : (state.textContent?.trim() ?? '')),
+        ).observe(state, { attributeFilter: ['data-render'] });
+      }),
+  );
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => fail(new Error('The page took too long')), patience);
+  });
+  return Promise.race([told, late]).finally(() => clearTimeout(timer));
 }
 
 async function launch(): Promise<BrowserContext> {

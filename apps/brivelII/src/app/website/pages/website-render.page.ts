@@ -8,6 +8,12 @@ import { RenderService } from '../render/render.service';
 
 /** How long the server may take to let it in. */
 const SIGNS_IN = 20_000;
+/** Articles and pages of text are published most, and each brings the latest news. */
+const needed = [
+  () => import('@app/session/data/guest-sign-in.service'),
+  () => import('../render/components/diy-content.component'),
+  () => import('../render/components/latest-news.component'),
+];
 
 /**
  * Here the sites server has a page or some parts of the site drawn, in a browser that nobody sees. Whoever else opens
@@ -27,6 +33,8 @@ export class WebsiteRenderPage {
   protected readonly reason = signal('');
 
   constructor() {
+    // The order may come any moment: what most of them need is fetched before.
+    void Promise.all(needed.map((load) => load())).catch(() => undefined);
     void firstValueFrom(renderOrder.pipe(filter((order) => !!order))).then((order) => this.follow(order));
   }
 

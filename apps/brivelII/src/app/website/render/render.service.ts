@@ -61,12 +61,16 @@ export class RenderService {
     if (!path) return this.currentRenderTarget.next(undefined);
     const preview = mode === 'PREVIEW';
     const club = withOwnPictures(this.draft.club(this.clubs.getCurrentClub()));
-    const siteSettings = this.draft.settings(await loaded(this.settings.getViewSiteSettings()));
-    const menu = this.draft.menu(await loaded(this.menu.getViewMenu()));
-    const { page, load } = await this.find(path);
+    const [settings, entries, { page, component }] = await Promise.all([
+      loaded(this.settings.getViewSiteSettings()),
+      loaded(this.menu.getViewMenu()),
+      this.find(path),
+    ]);
+    const siteSettings = this.draft.settings(settings);
+    const menu = this.draft.menu(entries);
     const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
     const isHorizontal = !!menu.settings?.horizontal;
-    const { document, extra } = await this.drawing.draw(await load(), inputs, async (piece, drawn) => {
+    const { document, extra } = await this.drawing.draw(component, inputs, async (piece, drawn) => {
       // Wherever a member's address stands, visitors write to them without seeing it.
       await this.book.hideEmails(drawn);
       const document = this.document(piece, drawn.innerHTML, club, siteSettings, isHorizontal);
@@ -95,7 +99,7 @@ export class RenderService {
     const load = known ? templates[known.template] : addresses.find(([address]) => address.test(asked))?.[1];
     if (!load) throw new Error(known ? 'website.reason.noLook' : 'website.reason.noPage');
     const page: SitePage = known ?? { ...blankPage(), url: asked };
-    return { page, load };
+    return { page, component: await load() };
   }
 
   private document(

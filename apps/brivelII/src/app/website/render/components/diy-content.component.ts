@@ -144,8 +144,11 @@ export class DIYContentComponent extends SitePageComponent {
   }
 
   override async gather(): Promise<void> {
-    this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
-    const layout = await this.layout();
+    const [recaptchKey, layout] = await Promise.all([
+      this.recaptchaService.getKey(this.club(), this.preview()),
+      this.layout(),
+    ]);
+    this.recaptchKey = recaptchKey;
     const shown = this.isArticle() ? layout?.subPages.slice(0, 1) : layout?.subPages;
     const entries = (shown ?? []).flatMap(({ blocks }) =>
       blocks.flatMap((block) => (block.type === 'CONTACTS' ? block.blockData : [])),
