@@ -1,7 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isLiveEvent, startOf } from '@common/events';
+import { amountAsked, isReceived } from '@common/invoices';
+import { sumOf } from '@common/money';
 import type { EventFixture, EventsMethods } from '@common/wire/events';
 import { type Handlers, insist, type Session } from '../handlers';
+import { ledgerOf } from '../payments/invoices/ledger';
 import { plainEvent } from './demo';
 import { membersOn, placeOf, withThoseBelow } from './state';
 import { invitationTo, spoken, tell } from './tell';
@@ -252,10 +255,28 @@ function change(
   const reason =
     (isOff && event.responseOptions?.cancelledMessage && ` ${event.responseOptions.cancelledMessage}`) || '';
   // Who was there, or not, needs no word of it.
-  if (news && startOf(event) > Date.now())
-    tell(view, session, event, `${spoken(event)} ${news}.${reason}`, isOff ? 'cancelled' : 'edited');
+  if (news && startOf(event) > Date.now()) {
+    const text = `${spoken(event)} ${news}.${reason}`;
+    const more = isOff ? refunds(session, event) : undefined;
+    tell(view, session, event, text, isOff ? 'cancelled' : 'edited', undefined, false, more);
+  }
   session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
   return { eventFixture: view.show(event) };
+}
+
+/** Who has paid for what is called off wants to know about the money. */
+function refunds({ world, club }: Session, { eventFixtureId }: EventFixture) {
+  const paid = ledgerOf(world)(club).live(
+    (invoice) => invoice.eventFixtureId === eventFixtureId && isReceived(invoice),
+  );
+  return (people: number[]) => {
+    const own = paid.filter(({ userAccountId }) => people.includes(userAccountId));
+    const [first] = own;
+    if (!first) return undefined;
+    const money = new Intl.NumberFormat('en-GB', { style: 'currency', currency: first.currency });
+    const amount = money.format(sumOf(own.map(amountAsked)));
+    return `Your club will tell you how you get your ${amount} back.`;
+  };
 }
 
 function batchOf({ calendar }: EventView, event: EventFixture): number | undefined {

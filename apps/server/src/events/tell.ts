@@ -26,6 +26,8 @@ export function tell(
   name: News,
   userIds: Iterable<number> = calendar.placesOf(event).keys(),
   isNew = false,
+  /** What else these people read, for whom somebody gets the letter. */
+  more: (people: number[]) => string | undefined = () => undefined,
 ): void {
   /** By who reads it: whom it concerns, themselves or their children. */
   const readers = new Map<number, number[]>();
@@ -61,7 +63,7 @@ export function tell(
     const { email, mobiles = [] } = world.accounts.get(id) ?? {};
     const [mobile] = mobiles;
     const write = (events: string[]) => {
-      const letter = [line, ...events].join('\n\n');
+      const letter = [line, ...events, more([id, ...dependants])].filter(Boolean).join('\n\n');
       if (email) world.outbox.mail(email, event.title, letter, clubRecord);
       else if (mobile) world.outbox.text(mobile.number, letter);
     };

@@ -195,6 +195,9 @@ it('sells no more tickets than there are', async () => {
     ask('Wren Ito', 'makePayments', { stripeInvoiceIds: [ticket.stripeInvoiceId], livemode: true } as never);
   await ask('Gwenllian Prys-Abercrombie', 'cancelEventFixture', { eventFixtureId });
   expect(await isDue()).toBe(false);
+  const payer = world.accounts.get(summary[0]!.paidUserAccountIds[0]!)!;
+  const isTheirs = ({ to }: { to: string }) => [payer.email, payer.mobiles[0]?.number].includes(to);
+  expect(world.outbox.letters.filter(isTheirs).at(-1)?.text).toMatch(/how you get your £[\d.]+ back/);
   await expect(pay()).rejects.toThrow('cancelled');
   await ask('Gwenllian Prys-Abercrombie', 'reinstateEventFixture', { eventFixtureId });
   expect(await isDue()).toBe(true);
