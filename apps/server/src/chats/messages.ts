@@ -237,7 +237,10 @@ function postToEach(
     broadcastConversationMessageId: record.conversationMessageId,
     broadcastConversationMessage: record,
   };
-  const sent = (isTest ? [] : people).map((id) => {
+  // Whoever answers for a child reads it in the child's chat, and needs no other.
+  const readsAlong = new Set(people.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));
+  const reached = isTest ? [] : people.filter((id) => !readsAlong.has(id));
+  const sent = reached.map((id) => {
     const chat = oneToOne(chats, session, id);
     return deliver({ chats, chat }, session, { ...written, ...marks });
   });
@@ -253,13 +256,13 @@ function mailCopies(
   message = '',
 ): void {
   const text = message.replace(/<[^>]*>/g, '');
-  for (const id of userIds) {
-    // A child's mail goes to who answers for the child.
+  // A child's mail goes to who answers for the child, who may get it for themself as well.
+  const readers = userIds.flatMap((id) => {
     const { guardianIds = [] } = world.membership(club, id) ?? {};
-    for (const reader of guardianIds.length ? guardianIds : [id]) {
-      const email = world.accounts.get(reader)?.email;
-      if (email) world.outbox.mail(email, `Message from ${user.firstName}`, text, clubRecord);
-    }
+    return guardianIds.length ? guardianIds : [id];
+  });
+  for (const email of new Set(readers.map((id) => world.accounts.get(id)?.email))) {
+    if (email) world.outbox.mail(email, `Message from ${user.firstName}`, text, clubRecord);
   }
 }
 

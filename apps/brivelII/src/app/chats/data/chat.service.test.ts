@@ -31,6 +31,18 @@ async function open(name: string, options: Parameters<typeof signIn>[1] = {}) {
   return { ...device, chats, list: () => list };
 }
 
+it('tells a parent’s own chat from the one about their child', async () => {
+  const world = new World();
+  const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map((name) =>
+    world.personNamed(name),
+  );
+  const people = [wren!, sami!, noor!].map(({ userAccountId }) => userAccountId);
+  const chat = chatsOf(world).start('saltmarsh', people, { conversationType: 'Standard' });
+  for (const member of chat.members) member.primaryUser = member.userAccountId === sami!.userAccountId;
+  const { list } = await open('Noor Haddad', { world });
+  expect(list().map(({ title }) => title)).toContain('Wren Ito · Sami');
+});
+
 it('shows the chats of the current club and with the support, by the names that people know', async () => {
   const { list, chats } = await open('Noor Haddad');
   expect(list().map(({ title }) => title)).toContain('Women’s 2nds');

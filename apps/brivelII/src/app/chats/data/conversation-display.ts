@@ -37,7 +37,11 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   }
   const other = counterpart(conversation, around.user);
   const noImageContact = other && around.contact(other.userAccountId);
-  return { chatType, title: (other && namesOf([other], around)) || title, image, noImageContact };
+  const name = (other && namesOf([other], around)) || title;
+  // A parent who reads along has a chat of their own with the same person.
+  const child = ownChild(conversation, around.user);
+  const isAboutChild = child && child !== other;
+  return { chatType, title: isAboutChild ? `${name} · ${child.firstName}` : name, image, noImageContact };
 }
 
 function typeOf(conversation: Conversation, supportId: number): ChatType {
@@ -56,6 +60,16 @@ function counterpart(conversation: Conversation, user: CurrentUser): Conversatio
   const own = new Set(relativeIds(user.dependants, conversation.addressBookId));
   if (child && !own.has(child.userAccountId)) return child;
   return others.find(({ userAccountId }) => !own.has(userAccountId)) ?? others[0];
+}
+
+function ownChild(
+  { conversationUsers, addressBookId }: Conversation,
+  { dependants }: CurrentUser,
+): ConversationUser | undefined {
+  const own = relativeIds(dependants, addressBookId);
+  return conversationUsers.find(
+    ({ primaryUser, userAccountId }) => primaryUser && own.includes(userAccountId),
+  );
 }
 
 function othersIn({ conversationUsers }: Conversation, { userAccountId }: CurrentUser): ConversationUser[] {
