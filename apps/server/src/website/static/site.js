@@ -19,6 +19,11 @@ const panel = document.querySelector('.menu-panel');
 document.addEventListener('click', ({ target }) => {
   if (panel?.open && (!panel.contains(target) || target.closest('nav a'))) panel.open = false;
 });
+document.addEventListener('keydown', ({ key }) => {
+  if (key !== 'Escape' || !panel?.open) return;
+  panel.open = false;
+  panel.querySelector('summary').focus();
+});
 
 window.notSent = () =>
   inWords(
