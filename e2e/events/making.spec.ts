@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { DateTime } from 'luxon';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
@@ -40,9 +41,12 @@ test('a coach makes a training on three dates, and the team sees it', async ({ p
   await fillTraining(page, 'Throw-ins');
   await form(page).getByText('Date', { exact: true }).click();
   const picker = page.locator('app-select-dates');
-  const later = picker.locator('section').nth(1).locator('button');
-  // The day that the form proposed gives way to them.
-  for (const day of [10, 17, 24]) await later.nth(day).click();
+  // The Saturday that the form proposed gives way to them.
+  const monday = DateTime.now().plus({ weeks: 1 }).startOf('week');
+  for (const days of [0, 2, 4]) {
+    const name = monday.plus({ days }).toFormat('cccc d MMMM');
+    await picker.getByRole('button', { name, exact: true }).click();
+  }
   await expect(picker.getByText('3 dates')).toBeVisible();
   // A word from the app may lie over the header for a while; keys reach the button all the same.
   await picker.getByRole('button', { name: 'Done' }).press('Enter');
