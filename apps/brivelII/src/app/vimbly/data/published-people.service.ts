@@ -37,11 +37,12 @@ export class PublishedPeopleService {
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService);
 
-  /** Who runs a team, the club or its website may have asked the family: they decide. Others choose somebody else. */
-  async mayShow(ids: readonly number[]): Promise<boolean> {
-    if (!ids.length) return true;
+  /** Who runs a team, the club or its website may have asked the family: they decide. Others choose somebody else. Who `agreed` is asked about once. */
+  async mayShow(ids: readonly number[], agreed = new Set<number>()): Promise<boolean> {
+    if (ids.every((id) => agreed.has(id))) return true;
     await Promise.race([this.book.whole(), new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
     const refused = ids
+      .filter((id) => !agreed.has(id))
       .map((id) => this.book.getContactSync(id))
       .filter(refuses)
       .map((contact) => (contact ? fullName(contact) : ''));
@@ -51,7 +52,9 @@ export class PublishedPeopleService {
       this.language.text(`Vimbly.builder.unpublished.${key}`, { names, count: refused.length });
     const { isManager, isWebmaster } = this.rights.rights();
     if (isManager || isWebmaster) {
-      return this.alerts.confirm(text('header'), text('ask'), text('goOn'), text('change'));
+      const isFine = await this.alerts.confirm(text('header'), text('ask'), text('goOn'), text('change'));
+      if (isFine) for (const id of ids) agreed.add(id);
+      return isFine;
     }
     const alert = await this.alerts.create({
       header: text('header'),

@@ -155,6 +155,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         backUp: (post) => this.backUp(post),
       }),
   );
+  /** Who was asked about for this post. */
+  private readonly agreed = new Set<number>();
   private readonly told = new Set<string>();
   private looking?: ReturnType<typeof setInterval>;
 
@@ -235,7 +237,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.processing.set(true);
     this.trouble.set('');
     try {
-      if (!(await this.people.mayShow(peopleOn(this.post())))) {
+      if (!(await this.people.mayShow(peopleOn(this.post()), this.agreed))) {
         this.processing.set(false);
         return;
       }
