@@ -32,8 +32,15 @@ export class EventBatchesService {
   private readonly pictures = inject(CropDeliveryService);
   private readonly toasts = inject(ToastService);
 
-  /** Makes one event on each of its `dates`, after a question. */
-  async createMultiple(event: EventFixture, sendPrompts = false): Promise<BatchResult> {
+  /**
+   * Makes one event on each of its `dates`, after a question. When it ends early, `left` gets the dates without an event,
+   * so that the next try makes none twice.
+   */
+  async createMultiple(
+    event: EventFixture,
+    sendPrompts = false,
+    left: (dates: number[]) => void = () => undefined,
+  ): Promise<BatchResult> {
     const { dates = [], eventType, finalPromptDuration } = event;
     const alert = await this.alerts.create({
       header: this.language.text(`events.newEvent.multipleFixtures.createMultiple.${eventType}`, {
@@ -48,11 +55,16 @@ export class EventBatchesService {
     await alert.present();
     if ((await alert.onDidDismiss()).role !== 'yes') return undefined;
     if (!(await this.remindersAreFine(dates[0], finalPromptDuration))) return 'settings';
+    let count = 0;
     const made = await this.doCreate(
       dates.map((startDate) => onDay(event, startDate, this.dates)),
       sendPrompts,
+      (saved) => {
+        if (saved) count++;
+      },
     );
-    if (made === 'complete') this.sayAll(dates.length);
+    if (count) this.sayAll(count);
+    if (count && made !== 'complete') left(dates.slice(count));
     return made;
   }
 

@@ -33,11 +33,15 @@ export class EventChangesService {
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
 
-  /** A new event whole, of another what was changed. "settings": the reminders are to be changed first. */
+  /**
+   * A new event whole, of another what was changed. "settings": the reminders are to be changed first. `left` gets the
+   * dates of a series that are still without an event.
+   */
   async save(
     event: EventFixture,
     names: string[],
     { notificationText, ...telling }: Telling,
+    left?: (dates: number[]) => void,
   ): Promise<boolean | 'settings'> {
     const news = notificationText && { notificationText };
     const { eventFixtureId, dates = [], contactLabelIds } = event;
@@ -45,7 +49,7 @@ export class EventChangesService {
       const made =
         dates.length < 2
           ? !!(await this.batches.create({ ...event, ...news }, telling))
-          : await this.batches.createMultiple({ ...event, ...news }, telling.sendPrompts);
+          : await this.batches.createMultiple({ ...event, ...news }, telling.sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;
       // The calendar turns to what is new in it.
       this.utils.currentDateSubject.next({ from: 'form', timestamp: event.startDate });

@@ -492,11 +492,10 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     if (!event) return;
     const text = sendPrompts ? this.notificationText().trim() : '';
-    const isSaved = await this.changes.save(event, Object.keys(this.edits()), {
-      sendPrompts,
-      onlyNonResponders,
-      notificationText: text,
-    });
+    const telling = { sendPrompts, onlyNonResponders, notificationText: text };
+    const isSaved = await this.changes.save(event, Object.keys(this.edits()), telling, (dates) =>
+      this.change({ ...movedTo(event, dates[0] ?? event.startDate, this.dates), dates }),
+    );
     if (isSaved === 'settings') return this.settings();
     this.unsaved.set(!isSaved);
     if (isSaved) await this.close();

@@ -69,7 +69,8 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
 
   protected readonly create = new Task(async () => {
     const [startDate = -1] = this.dates();
-    const made = await this.batches.createMultiple({ ...this.edited(), startDate });
+    const left = (dates: number[]) => this.change({ dates });
+    const made = await this.batches.createMultiple({ ...this.edited(), startDate }, false, left);
     if (made === 'settings') await this.settings();
     if (made !== 'complete') return;
     // The calendar behind shows them.
