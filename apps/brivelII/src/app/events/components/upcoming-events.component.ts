@@ -109,11 +109,11 @@ export class UpcomingEventsComponent {
     return upcoming(shown, this.today(), me, answersFor, this.daysAhead());
   });
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
-  /** On its first days a club's administrator is asked for the first event. */
+  /** On its first days whoever may plan in a club is asked for the first event. */
   protected readonly isNewClub = computed(
     () =>
       !this.isLoading() &&
-      !!this.rights.currentUser().voucherAdministrator &&
+      this.rights.isManager() &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
       !this.upcoming()?.near.length &&
       !this.ofOthers(),
