@@ -524,11 +524,13 @@ const SECOND_THOUGHTS = 8000;
 /** Children are told through those who answer for them. */
 function writeToFamily(
   { world, clubRecord }: Session,
-  { userAccountId, guardianIds }: Member,
+  { userAccountId, guardianIds, roles }: Member,
   news: keyof typeof decisionLetters,
   stillHolds: () => boolean,
 ): void {
   const { club, title } = clubRecord;
+  // Parents read of their children.
+  if (roles.length && roles.every(({ name }) => name === 'Guardian')) return;
   const timer = setTimeout(() => {
     if (!world.membership(club, userAccountId) || !stillHolds()) return;
     const { firstName = '', email = '' } = world.personIn(club, userAccountId) ?? {};

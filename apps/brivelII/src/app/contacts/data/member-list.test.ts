@@ -50,4 +50,9 @@ it('counts the first day in parts, and finds by name, team or id', () => {
   expect([found('o mo'), found('7'), found('ZÉD')]).toEqual([['Bo'], ['ann', 'Bo'], ['ann']]);
   const teams = member('Di Moor', { teams: 'Men&#39;s 1sts, Boys &amp; Girls' });
   expect(["men's 1", 'boys & g'].map((term) => search([teams], term).length)).toEqual([1, 1]);
+
+  const reached = { email: 'noor@club.example', mobiles: [{ number: '+447700900001' }] };
+  const noor = member('Noor Haddad', { ...reached, teams: 'Women’s 2nds' });
+  const terms = ['haddad noor', '2nds noor', 'noor@club', '07700 900001', 'noor moss', '07700 900002'];
+  expect(terms.map((term) => search([noor], term).length)).toEqual([1, 1, 1, 1, 0, 0]);
 });

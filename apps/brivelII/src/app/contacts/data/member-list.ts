@@ -56,6 +56,9 @@ function passes(contact: Contact, { filterAge, showInvited, showGuardians }: Con
   return showGuardians || !places.length || places.some(({ clubRole }) => clubRole.name !== 'Guardian');
 }
 
+/** Of a phone number, however it is written: at home it begins with a 0, abroad with the country. */
+const digitsOf = (number: string) => number.replace(/\D/g, '').replace(/^0+/, '');
+
 export type SupportSort = 'clubCreated' | 'lastActive';
 
 /** For support staff: who has a new club, or was active lately, comes first. */
@@ -66,18 +69,20 @@ export function sortForSupport(contacts: readonly Contact[], by: SupportSort): C
 }
 
 /**
- * Finds members by name, team or id; support staff find them by their clubs, too. `teams` names those of a member, as
- * markup. The text of each is worked out once: each letter that is typed asks for that of thousands.
+ * Finds members by the words of their name, team, address or number, in any order, or by their id; support staff find
+ * them by their clubs, too. `teams` names those of a member, as markup. The text of each is worked out once: each letter that is typed asks for that of thousands.
  */
 export function memberSearch(teams: (contact: Contact) => string) {
   const texts = new WeakMap<Contact, string>();
   const textOf = (contact: Contact) => {
     let text = texts.get(contact);
     if (text === undefined) {
-      const { firstName, lastName, dravoVouchers = [] } = contact;
+      const { firstName, lastName, email, dravoVouchers = [] } = contact;
       const titles = dravoVouchers.map(({ title = '' }) => title);
       text = foldText(
-        [fullName({ firstName, lastName }), unescapeMarkup(teams(contact)), ...titles].join('\n'),
+        [fullName({ firstName, lastName }), unescapeMarkup(teams(contact)), email ?? '', ...titles].join(
+          '\n',
+        ),
       );
       texts.set(contact, text);
     }
@@ -86,9 +91,15 @@ export function memberSearch(teams: (contact: Contact) => string) {
   return {
     find: (contacts: Contact[], term: string): Contact[] => {
       if (!term.trim()) return contacts;
-      const wanted = foldText(term);
+      const words = foldText(term).split(/\s+/).filter(Boolean);
       const id = Number(term);
-      return contacts.filter((contact) => contact.userAccountId === id || textOf(contact).includes(wanted));
+      const digits = /^[+\d\s()-]+$/.test(term) ? digitsOf(term) : '';
+      return contacts.filter(
+        (contact) =>
+          contact.userAccountId === id ||
+          words.every((word) => textOf(contact).includes(word)) ||
+          (digits.length > 5 && contact.mobiles?.some(({ number }) => digitsOf(number).includes(digits))),
+      );
     },
     /** Reads everybody before the first letter is typed. */
     prepare: async (contacts: readonly Contact[]): Promise<void> => {

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isWaiting, relativeIds } from '@common/members';
+import { isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
 
 export type WaitingDecision = 'accept' | 'decline' | 'return';
@@ -27,12 +27,21 @@ export class WaitingDecisionService {
     for (const id of relativeIds(applicant.guardians, applicant.addressBookId)) {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
+      if (decision === 'decline' && this.bringsOthers(guardian, applicant)) continue;
       const saved = await this.save(guardian, applicant, decision);
       // The applicant is decided on all the same; the guardian still waits.
       if (!saved) break;
       decided.push(saved);
     }
     return decided;
+  }
+
+  /** Another child may still come in, and the parent along. */
+  private bringsOthers({ dependants, addressBookId }: Contact, { userAccountId }: Contact): boolean {
+    return relativeIds(dependants, addressBookId).some((id) => {
+      const child = id === userAccountId ? undefined : this.book.getContactSync(id, true);
+      return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
+    });
   }
 
   private async save(

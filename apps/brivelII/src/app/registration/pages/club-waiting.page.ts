@@ -72,9 +72,11 @@ export class ClubWaitingPage {
     () => this.userMessageList()?.filter((person) => !this.isMe(person)) ?? [],
   );
   protected readonly accepted = computed(() => isFamilyIn(this.currentUser(), this.userMessageList()));
-  protected readonly accessDenied = computed(() =>
-    (this.userMessageList() ?? []).some(({ address }) => !!address.waitingData?.declinedById),
-  );
+  /** As long as one of a family is open, the family waits. */
+  protected readonly accessDenied = computed(() => {
+    const people = this.userMessageList() ?? [];
+    return people.length > 0 && people.every(({ address }) => !!address.waitingData?.declinedById);
+  });
 
   protected readonly isWritten = computed(() =>
     (this.userMessageList() ?? []).some(
