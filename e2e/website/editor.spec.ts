@@ -70,6 +70,8 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   await theirs.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(theirs).toHaveCount(0, late);
 
+  // Else the text that saves itself would meet the refusal.
+  await expect(mine.getByText(/Saved \d/)).toBeVisible(late);
   server.trouble('saveSitesPage', { refuse: 'Not today' });
   await mine.getByRole('button', { name: 'Done', exact: true }).click();
   await page.getByRole('button', { name: 'Cancel', exact: true }).click(late);
