@@ -15,14 +15,17 @@ import {
   asyncScheduler,
   BehaviorSubject,
   combineLatest,
+  delay,
   distinctUntilChanged,
   filter,
+  first,
   firstValueFrom,
   map,
   merge,
   type Observable,
   race,
   Subject,
+  switchMap,
   throttleTime,
   timer,
 } from 'rxjs';
@@ -113,8 +116,12 @@ export abstract class AddressBook {
     // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
     const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
     merge(this.appState.resumed, isRefused)
-      .pipe(throttleTime(LOOK_AGAIN))
-      .subscribe(() => this.complete.value && this.quietly(this.wsSyncAddressBook(true)));
+      .pipe(
+        throttleTime(LOOK_AGAIN),
+        // The sync of the start may have been answered just before.
+        switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE))),
+      )
+      .subscribe(() => this.quietly(this.wsSyncAddressBook(true)));
     merge(this.wss.pushes('acceptedUser'), this.wss.pushes('activateUser'))
       .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
       .subscribe(({ contact }) => this.pushContactsToMerge([contact]));
