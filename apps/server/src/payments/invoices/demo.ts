@@ -66,8 +66,9 @@ class Books {
   membership(member: Member, product: Product, start: number) {
     const { userAccountId } = member;
     const dice = new Dice(userAccountId * 17);
-    const due = start + 45 * day;
-    const created = Math.min(start + dice.between(1, 30) * day, at(-2, 12));
+    // In a season's first weeks some are late already: the club asked before it began.
+    const due = Math.min(start + 45 * day, at(-5));
+    const created = Math.min(start + dice.between(1, 30) * day, due - 14 * day);
     const invoice = this.add(member, product, { created, due, concession: lessFor(userAccountId, product) });
     if (isLate(userAccountId)) invoice.overdueScanned = due < Date.now() ? 1 : 0;
     else if (userAccountId % 13 === 7) this.collect(invoice);
