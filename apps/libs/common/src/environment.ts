@@ -1,6 +1,6 @@
 declare const ngDevMode: unknown;
 
-const here = globalThis.location as Location | undefined;
+const here = globalThis.location as { origin: string; host: string } | undefined;
 const origin = here?.origin ?? 'http://127.0.0.1';
 
 /**

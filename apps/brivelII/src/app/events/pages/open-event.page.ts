@@ -246,7 +246,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly linked = computed(() => {
     const { eventFixtureId, platformData } = this.view.event() ?? {};
     const isKnown = !!this.view.contactLabels()?.length && this.notPuppet && !this.justDayCal();
-    return isKnown && platformData?.fixtureId && this.visits() ? `${this.visits()} ${eventFixtureId}` : '';
+    if (!isKnown || !platformData?.fixtureId || !this.visits()) return '';
+    // Somebody's rights may be known later than the event.
+    return `${this.visits()} ${eventFixtureId} ${this.view.isManager()}`;
   });
 
   private readonly kestroCheckIn = viewChild(KestroCheckInFromEventComponent);
