@@ -93,8 +93,8 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
   await page.goto(chat);
-  await expect(lap(40)).toBeAttached();
   await expect(page.getByText('New messages')).toBeInViewport();
+  await expect(lap(1)).toBeInViewport();
   await expect(lap(40)).not.toBeInViewport();
   await page.getByRole('button', { name: 'To the newest message' }).click();
   await expect(lap(40)).toBeInViewport();
