@@ -68,10 +68,7 @@ function connect(): Ahead {
   tell(order);
   ask({ method: 'initUser', club: '' });
   // A device that was in the club before has its teams and events.
-  const isNew = indexedDB.databases().then(
-    (databases) => !databases.some(({ name }) => name === CLUB_DB + club),
-    () => false,
-  );
+  const isNew = isFirstVisit(club);
   void isNew.then((isNew) => isNew && ask({ method: 'getContactLabels', club }));
   return {
     ...{ worker, uuid, order, events, questions },
@@ -88,6 +85,15 @@ function connect(): Ahead {
       }
     },
   };
+}
+
+/** Not every browser can tell. */
+async function isFirstVisit(club: string): Promise<boolean> {
+  try {
+    return !(await indexedDB.databases()).some(({ name }) => name === CLUB_DB + club);
+  } catch {
+    return false;
+  }
 }
 
 function heard(worker: Worker, method: string): Promise<void> {

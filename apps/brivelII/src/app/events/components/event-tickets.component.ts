@@ -131,13 +131,13 @@ export class EventTicketsComponent {
     const { state, holders } = this.loaded() ?? {};
     return (state?.usersNotPaid ?? []).filter((id) => !holders?.has(id));
   });
-  /** The passes of the family that are good for the event. */
   /** Nothing is sold for what was called off. */
   protected readonly isEmpty = computed(() => {
     const state = this.state();
     const hasTickets = !state || state.usersPaid.length > 0 || state.outstandingInvoices.length > 0;
     return isCancelled(this.event()) && !hasTickets && !this.userPassesPaid().length;
   });
+  /** The passes of the family that are good for the event. */
   protected readonly userPassesPaid = computed(() => {
     const { state, holders = new Map<number, number>() } = this.loaded() ?? {};
     return (state?.passProducts ?? []).flatMap((product) => {

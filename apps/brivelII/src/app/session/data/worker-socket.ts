@@ -62,7 +62,7 @@ export class SocketOpener {
     this.current = socket;
     if (!isOpened) tell({ url, protocols });
     // Nobody listens yet.
-    else queueMicrotask(() => ahead.events.forEach((event) => socket.hear(event)));
+    else queueMicrotask(() => ahead.events.splice(0).forEach((event) => socket.hear(event)));
     return socket;
   }
 }

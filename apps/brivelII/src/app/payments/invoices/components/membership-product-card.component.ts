@@ -123,7 +123,9 @@ export class MembershipProductCardComponent {
     return Math.min(
       ...[{ cost, instalmentCost }, ...this.rows()].map((price) =>
         planTotal({
-          ...{ cost: price.cost, instalmentCost: price.instalmentCost ?? instalmentCost, instalmentCount },
+          cost: price.cost,
+          instalmentCost: price.instalmentCost ?? instalmentCost,
+          instalmentCount,
         }),
       ),
     );
