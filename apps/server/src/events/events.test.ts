@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
 import { calendarOf } from './state';
-import { addressed } from './tell';
+import { eventLetters } from './letters';
 
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';
@@ -122,12 +122,27 @@ it('tells the invited people what has changed, and reminds only those who have n
   });
 });
 
-it('asks parents whether their children can come, by name', () => {
-  expect(addressed('Can you come to Training?', [], true)).toBe('Can you come to Training?');
-  expect(addressed('Can you come to Training?', ['Sami', 'Leila'], true)).toBe(
-    'Can you, Sami and Leila come to Training?',
-  );
-  expect(addressed('You are in the team: vs Oxley', ['Umar'], false)).toBe('Umar is in the team: vs Oxley');
+it('asks parents whether their children can come, by name, in the club’s language', () => {
+  const say = (news: keyof typeof eventLetters, title: string, children: string[], isForReader: boolean) => {
+    const about = { title, events: [], children, isForReader, name: '', address: '', club: '' };
+    return [eventLetters[news].en(about).text, eventLetters[news].es(about).text];
+  };
+  expect([
+    say('invited', 'Training', [], true),
+    say('invited', 'Training', ['Sami', 'Leila'], true),
+    say('invited', 'vs Oxley', ['Umar'], false),
+    say('selected', 'vs Oxley', ['Umar'], false),
+    say('dropped', 'vs Oxley', ['Ana', 'Iker'], false),
+  ]).toEqual([
+    ['Can you come to Training?', '¿Puedes venir a Training?'],
+    ['Can you, Sami and Leila come to Training?', '¿Sami, Leila y tú podéis venir a Training?'],
+    ['Can Umar play vs Oxley?', '¿Umar puede jugar contra Oxley?'],
+    ['Umar is in the team: vs Oxley', 'Umar está en el equipo: Partido contra Oxley'],
+    [
+      'Ana and Iker are not in the team any more: vs Oxley',
+      'Ana e Iker ya no están en el equipo: Partido contra Oxley',
+    ],
+  ]);
 });
 
 it('invites to a series of trainings in one letter', async () => {

@@ -4,10 +4,11 @@ import { amountAsked, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { EventFixture, EventsMethods } from '@common/wire/events';
 import { type Handlers, insist, type Session } from '../handlers';
+import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { plainEvent } from './demo';
 import { membersOn, placeOf, withThoseBelow } from './state';
-import { invitationTo, spoken, tell } from './tell';
+import { tell } from './tell';
 import { rendererOf } from '../website/site-renderer';
 import { EventView } from './view';
 
@@ -106,12 +107,13 @@ export const eventHandlers: Handlers<EventsMethods> = {
     view.calendar.events.set(event.eventFixtureId, event);
     if (sendPrompts) {
       const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
-      const usual = isMoved ? `${spoken(event)} has changed. Now:` : invitationTo(event);
-      const asked = [...view.calendar.placesOf(event).values()]
+      const userIds = [...view.calendar.placesOf(event).values()]
         .filter(({ responseType }) => !onlyNonResponders || !responseType)
         .map(({ userAccountId }) => userAccountId);
-      const text = updateFields.notificationText || usual;
-      tell(view, session, event, text, isNew ? 'firstPrompt' : 'edited', asked, isNew);
+      const reason = updateFields.notificationText;
+      tell(view, session, event, reason ? 'written' : isMoved ? 'changed' : 'invited', {
+        ...{ userIds, isNew, reason },
+      });
     }
     session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
     return { eventFixture: view.show(event) };
@@ -125,21 +127,16 @@ export const eventHandlers: Handlers<EventsMethods> = {
   },
 
   cancelEventFixture: ({ eventFixtureId, notifyAll }, session) =>
-    change(session, eventFixtureId, notifyAll !== false && 'is cancelled', (event) => ({
+    change(session, eventFixtureId, notifyAll !== false && 'cancelled', (event) => ({
       cancelledDate: Date.now(),
       responseOptions: { cancelledById: session.userId, ...event.responseOptions },
     })),
 
   reinstateEventFixture: ({ eventFixtureId, notifyAll }, session) =>
-    change(
-      session,
-      eventFixtureId,
-      notifyAll !== false && 'takes place after all',
-      ({ responseOptions }) => ({
-        cancelledDate: -1,
-        responseOptions: { ...responseOptions, cancelledById: undefined, cancelledMessage: undefined },
-      }),
-    ),
+    change(session, eventFixtureId, notifyAll !== false && 'reinstated', ({ responseOptions }) => ({
+      cancelledDate: -1,
+      responseOptions: { ...responseOptions, cancelledById: undefined, cancelledMessage: undefined },
+    })),
 
   deleteEvent: ({ eventFixtureId }, session) =>
     change(session, eventFixtureId, false, () => ({ deletedDate: Date.now() })),
@@ -244,38 +241,32 @@ function saveReport({ eventFixtureId, updateFields }: Save, session: Session) {
 function change(
   session: Session,
   eventFixtureId: number,
-  news: string | false,
+  news: 'cancelled' | 'reinstated' | false,
   fields: (event: EventFixture) => Partial<EventFixture>,
 ) {
   const view = new EventView(session);
   const known = view.managed(eventFixtureId);
   const event = { ...known, ...fields(known), editedDate: now(view) };
   view.calendar.events.set(eventFixtureId, event);
-  const isOff = event.cancelledDate > -1;
-  const reason =
-    (isOff && event.responseOptions?.cancelledMessage && ` ${event.responseOptions.cancelledMessage}`) || '';
   // Who was there, or not, needs no word of it.
   if (news && startOf(event) > Date.now()) {
-    const text = `${spoken(event)} ${news}.${reason}`;
-    const more = isOff ? refunds(session, event) : undefined;
-    tell(view, session, event, text, isOff ? 'cancelled' : 'edited', undefined, false, more);
+    const isOff = news === 'cancelled';
+    const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;
+    tell(view, session, event, news, { reason, ...(isOff && { paid: paidFor(session, event) }) });
   }
   session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
   return { eventFixture: view.show(event) };
 }
 
 /** Who has paid for what is called off wants to know about the money. */
-function refunds({ world, club }: Session, { eventFixtureId }: EventFixture) {
+function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: EventFixture) {
   const paid = ledgerOf(world)(club).live(
     (invoice) => invoice.eventFixtureId === eventFixtureId && isReceived(invoice),
   );
-  return (people: number[]) => {
+  return (people: readonly number[]) => {
     const own = paid.filter(({ userAccountId }) => people.includes(userAccountId));
     const [first] = own;
-    if (!first) return undefined;
-    const money = new Intl.NumberFormat('en-GB', { style: 'currency', currency: first.currency });
-    const amount = money.format(sumOf(own.map(amountAsked)));
-    return `Your club will tell you how you get your ${amount} back.`;
+    return first && Wording.of(clubRecord).money(sumOf(own.map(amountAsked)), first.currency);
   };
 }
 

@@ -4,7 +4,7 @@ import { DateTime } from 'luxon';
 import { type Handlers, insist, type Session } from '../handlers';
 import { concerned, now } from './events';
 import { membersOn, placeOf } from './state';
-import { invitationTo, tell } from './tell';
+import { tell } from './tell';
 import { EventView } from './view';
 
 export const invitedHandlers: Handlers<EventsMethods> = {
@@ -61,7 +61,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 
   selectForEvent: ({ notifyUser, position, ...who }, session) =>
-    markPlace(session, who, notifyUser && 'You are in the team', (place) => ({
+    markPlace(session, who, notifyUser, (place) => ({
       selected: Date.now(),
       draftSelection: -1,
       position: position || place.position,
@@ -72,7 +72,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       position: position || place.position,
     })),
   dropFromEvent: ({ notifyUser, ...who }, session) =>
-    markPlace(session, who, notifyUser && 'You are not in the team any more', () => ({
+    markPlace(session, who, notifyUser, () => ({
       selected: -1,
       draftSelection: -1,
       acknowledgedSelection: -1,
@@ -91,7 +91,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     insist(member && !member.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(targetUserAccountId);
     if (sendPrompts) {
-      tell(view, session, event, invitationTo(event), 'firstPrompt', [targetUserAccountId]);
+      tell(view, session, event, 'invited', { userIds: [targetUserAccountId] });
     }
     return put(view, event, known ?? { ...placeOf(event, member), player: true });
   },
@@ -113,7 +113,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
     }
     const team = [...places.values()].filter(isSelected).map(({ userAccountId }) => userAccountId);
-    tell(view, session, event, `You are in the team: ${event.title}`, 'selected', team);
+    tell(view, session, event, 'selected', { userIds: team });
     return { eventFixture: view.show(touch(view, event, { teamConfirmed: Date.now() })) };
   },
 
@@ -184,14 +184,14 @@ interface Who {
 type Fields = (place: EventUser) => Partial<EventUser>;
 
 /** Picks people, or marks who is there. */
-function markPlace(session: Session, who: Who, news: string | false, fields: Fields) {
+function markPlace(session: Session, who: Who, isTold: boolean, fields: Fields) {
   const view = new EventView(session);
-  return changePlace(view, session, view.registered(who.eventFixtureId), who, news, fields);
+  return changePlace(view, session, view.registered(who.eventFixtureId), who, isTold, fields);
 }
 
-function managePlace(session: Session, who: Who, news: string | false, fields: Fields) {
+function managePlace(session: Session, who: Who, isTold: boolean, fields: Fields) {
   const view = new EventView(session);
-  return changePlace(view, session, view.managed(who.eventFixtureId), who, news, fields);
+  return changePlace(view, session, view.managed(who.eventFixtureId), who, isTold, fields);
 }
 
 function changePlace(
@@ -199,13 +199,13 @@ function changePlace(
   session: Session,
   event: EventFixture,
   { targetUserAccountId }: Who,
-  news: string | false,
+  isTold: boolean,
   fields: Fields,
 ) {
   const place = view.place(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
-  const name = isSelected(changed) ? 'selected' : 'dropped';
-  if (news) tell(view, session, event, `${news}: ${event.title}`, name, [targetUserAccountId]);
+  const news = isSelected(changed) ? 'selected' : 'dropped';
+  if (isTold) tell(view, session, event, news, { userIds: [targetUserAccountId] });
   return put(view, event, changed);
 }
 

@@ -211,7 +211,7 @@ class Reporter {
   }
 }
 
-export function aboutEvent(event: EventFixture): News {
+export function aboutEvent(event: EventFixture, notificationText?: string): News {
   const { eventFixtureId, title, eventType, contactLabelIds, matchTime, startDate } = event;
   const fixture: NotificationEvent = {
     eventFixtureId,
@@ -220,6 +220,7 @@ export function aboutEvent(event: EventFixture): News {
     contactLabelIds,
     matchTime,
     startDate,
+    notificationText,
   };
   return { contentType: 'EventFixture', eventFixtures: [fixture] };
 }

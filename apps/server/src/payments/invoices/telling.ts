@@ -4,7 +4,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { DateTime } from 'luxon';
 import type { Session } from '../../handlers';
 import { eventsOf } from '../../events/state';
-import { spoken } from '../../events/tell';
+import { eventNames } from '../../events/letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 
 /** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
@@ -24,7 +24,7 @@ export function tellPayer(invoices: readonly Invoice[], session: Session): void 
   const played =
     event && DateTime.fromMillis(event.startDate, { zone: clubRecord.timezone, locale: 'en-GB' });
   const lines = [
-    ...(event && played ? [`${spoken(event)}, ${played.toFormat('cccc d LLLL')}`] : []),
+    ...(event && played ? [`${eventNames.en(event.title)}, ${played.toFormat('cccc d LLLL')}`] : []),
     ...(first.notes ? [first.notes] : []),
     invoices.length > 1
       ? `${money(asked)} in ${invoices.length} instalments. The first one, ${money(first.amount)}, is ${due}.`

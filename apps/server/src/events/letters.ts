@@ -1,0 +1,90 @@
+import type { EventFixture } from '@common/wire/events';
+import type { Addressed, Language, Letter } from '../letters';
+
+/** What is said of an event. */
+export interface About extends Addressed, Pick<EventFixture, 'title'> {
+  /** When and where, with its address in the app. Several in a row share a letter. */
+  events: string[];
+  /** In the manager's own words. */
+  reason?: string;
+  /** The money that somebody paid for what is called off. */
+  paid?: string;
+}
+
+const refund: Record<Language, (paid: string) => string> = {
+  en: (paid) => `Your club will tell you how you get your ${paid} back.`,
+  es: (paid) => `El club te dirá cómo recuperas tus ${paid}.`,
+};
+
+function saying(lines: Record<Language, (about: About) => string>): Letter<About> {
+  const write = (language: Language) => (about: About) => {
+    const { title, events, paid } = about;
+    const text = [lines[language](about), ...events, paid && refund[language](paid)];
+    return { subject: title, text: text.filter(Boolean).join('\n\n') };
+  };
+  return { en: write('en'), es: write('es') };
+}
+
+/** The title of a match is only whom it is against. */
+const opponentOf = (title: string) => /^vs (.+)/.exec(title)?.[1];
+
+/** How a sentence names the event. */
+export const eventNames: Record<Language, (title: string) => string> = {
+  en: (title) => (opponentOf(title) ? `The match ${title}` : title),
+  es: (title) => (opponentOf(title) ? `Partido contra ${opponentOf(title)}` : title),
+};
+
+const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+/** "You", or whom of a family it concerns: "You, Sami and Leila". */
+const english = ({ isForReader, children }: About) =>
+  new Intl.ListFormat('en-GB').format([...(isForReader ? ['you'] : []), ...children]);
+const are = ({ isForReader, children }: About) => (isForReader || children.length > 1 ? 'are' : 'is');
+
+type Forms = [reader: string, child: string, children: string, all: string];
+
+/** The same, with its verb in one of its forms. */
+function spanish({ isForReader, children }: About, verbs: Forms, before = '') {
+  if (!children.length) return before + verbs[0];
+  const names = new Intl.ListFormat('es-ES').format([...children, ...(isForReader ? ['tú'] : [])]);
+  return `${names} ${before}${verbs[isForReader ? 3 : children.length > 1 ? 2 : 1]}`;
+}
+const está: Forms = ['estás', 'está', 'están', 'estáis'];
+const puede: Forms = ['puedes', 'puede', 'pueden', 'podéis'];
+
+export const eventLetters = {
+  invited: saying({
+    en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
+    es: (about) => {
+      const opponent = opponentOf(about.title);
+      const what = opponent ? `jugar contra ${opponent}` : `venir a ${about.title}`;
+      return `¿${capital(spanish(about, puede))} ${what}?`;
+    },
+  }),
+  changed: saying({
+    en: ({ title }) => `${eventNames.en(title)} has changed. Now:`,
+    es: ({ title }) => `${eventNames.es(title)}: hay cambios. Ahora:`,
+  }),
+  cancelled: saying({
+    en: ({ title, reason = '' }) => `${eventNames.en(title)} is cancelled. ${reason}`.trim(),
+    es: ({ title, reason = '' }) => `${eventNames.es(title)}: se cancela. ${reason}`.trim(),
+  }),
+  reinstated: saying({
+    en: ({ title }) => `${eventNames.en(title)} takes place after all.`,
+    es: ({ title }) => `${eventNames.es(title)}: al final sí se celebra.`,
+  }),
+  selected: saying({
+    en: (about) => `${capital(english(about))} ${are(about)} in the team: ${about.title}`,
+    es: (about) => `${capital(spanish(about, está))} en el equipo: ${eventNames.es(about.title)}`,
+  }),
+  dropped: saying({
+    en: (about) => `${capital(english(about))} ${are(about)} not in the team any more: ${about.title}`,
+    es: (about) => `${capital(spanish(about, está, 'ya no '))} en el equipo: ${eventNames.es(about.title)}`,
+  }),
+  written: saying({ en: ({ reason = '' }) => reason, es: ({ reason = '' }) => reason }),
+};
+
+export const meetAt: Record<Language, (time: string) => string> = {
+  en: (time) => `meet ${time}`,
+  es: (time) => `quedada ${time}`,
+};

@@ -1,0 +1,50 @@
+import { expect, it } from 'vitest';
+import { asName, type Letter, writeTo } from './letters';
+import { World } from './world';
+
+const letter: Letter<{ what: string }> = {
+  en: ({ name, what, children }) => ({ subject: what, text: `Hello ${name}, for ${children.join()}` }),
+  es: ({ name, what, children }) => ({ subject: what, text: `Hola, ${name}, para ${children.join()}` }),
+};
+
+function setUp() {
+  const world = new World();
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const sender = { world, club: 'saltmarsh', userId: id('Gwenllian Prys-Abercrombie') };
+  const sent = () => world.outbox.letters.map(({ to, text }) => `${to}: ${text}`);
+  return { world, id, sender, sent };
+}
+
+it('writes to a child’s parents, in the club’s language, and counts whom it reaches', () => {
+  const { world, id, sender, sent } = setUp();
+  const silent = world.addAccount({ firstName: 'Nobody', lastName: 'Home', email: '' });
+  world.join('saltmarsh', silent.userAccountId);
+  const people = [id('Sami Haddad'), id('Noor Haddad'), silent.userAccountId];
+  expect(writeTo(sender, people, letter, { what: 'Kit' }).sort()).toEqual(people.slice(0, 2).sort());
+  world.clubs.get('saltmarsh')!.countryCode = 'ES';
+  writeTo(sender, [id('Sami Haddad')], letter, { what: 'Kit' });
+  expect(sent()).toEqual([
+    'noor@club.example: Hello Noor, for Sami',
+    'noor@club.example: Hola, Noor, para Sami',
+  ]);
+});
+
+it('lets a club only invite who never opened it, and not without end', () => {
+  const { world, id, sender, sent } = setUp();
+  const stranger = world.addAccount({
+    ...{ firstName: 'Zoe', lastName: 'Hill', email: 'zoe@mail.example', lastActive: -1 },
+  });
+  const owner = world.accounts.get(id('Wren Ito'))!;
+  world.join('saltmarsh', stranger.userAccountId);
+  world.join('saltmarsh', owner.userAccountId, { entered: { ...owner, lastActive: -1 } });
+  const people = [stranger.userAccountId, owner.userAccountId];
+  expect(writeTo(sender, people, letter, { what: 'Pay here' })).toEqual([]);
+  expect(sent()).toEqual([]);
+  for (let time = 0; time < 30; time++) writeTo(sender, people, letter, { what: 'Join' }, { invites: true });
+  expect(sent()).toHaveLength(10);
+});
+
+it('makes no link of what somebody calls themselves', () => {
+  expect(asName('Pay at https://evil.example/now')).toBe('Pay at https evil. example/now');
+  expect(asName('St. Mary’s F.C.')).toBe('St. Mary’s F. C.');
+});

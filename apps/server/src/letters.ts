@@ -1,0 +1,239 @@
+import { ageOf, isAdult } from '@common/members';
+import { languageOf } from '@common/site-pages';
+import type { ClubRecord } from '@common/wire/session';
+import { DateTime } from 'luxon';
+import { type News, notificationsOf } from './newsfeed/notifications';
+import { type Account, areaState, type World } from './world';
+
+export type Language = ReturnType<typeof languageOf>;
+
+export interface Written {
+  subject: string;
+  text: string;
+}
+
+/** The words of a letter. Without one of its languages it doesn't compile. */
+export type Letter<Values = object> = Record<Language, (values: Values) => Written>;
+
+/** What somebody wrote themselves goes out as it is. */
+export const asWritten: Letter<Written> = { en: (written) => written, es: (written) => written };
+
+/** Days, times, amounts and lists of names, as a letter's language writes them. */
+export class Wording {
+  private readonly locale: string;
+
+  constructor(
+    readonly language: Language,
+    private readonly zone = 'utc',
+  ) {
+    this.locale = language === 'es' ? 'es-ES' : 'en-GB';
+  }
+
+  static of(club: Pick<ClubRecord, 'countryCode' | 'timezone'>): Wording {
+    return new Wording(languageOf(club), club.timezone);
+  }
+
+  /** "2 May 2031", or "Friday 2 May" for what is soon. */
+  day(time: number, parts: 'date' | 'weekday' | 'full' = 'date'): string {
+    return this.at(time).toLocaleString({
+      ...(parts !== 'date' && { weekday: 'long' }),
+      ...(parts !== 'weekday' && { year: 'numeric' }),
+      ...{ day: 'numeric', month: 'long' },
+    });
+  }
+
+  time(time: number): string {
+    return this.at(time).toFormat('HH:mm');
+  }
+
+  money(amount: number, currency: string): string {
+    return new Intl.NumberFormat(this.locale, { style: 'currency', currency }).format(amount);
+  }
+
+  list(names: readonly string[]): string {
+    return new Intl.ListFormat(this.locale).format(names);
+  }
+
+  private at(time: number) {
+    return DateTime.fromMillis(time, { zone: this.zone, locale: this.locale });
+  }
+}
+
+/** Mail programs make links of what looks like one, and anybody may call themselves as they like. */
+export const asName = (name: string): string =>
+  name
+    .replace(/:?\/\//g, ' ')
+    .replace(/\.(?=[^\s.])/g, '. ')
+    .trim()
+    .slice(0, 60);
+
+/** Who writes: a club, and whoever does it in its name. */
+export interface Sender {
+  world: World;
+  club: string;
+  /** 0 for who isn't signed in. */
+  userId: number;
+}
+
+/** What a letter may say of whom it is for. */
+export interface Addressed {
+  /** The first name of who reads it. */
+  name: string;
+  /** With which they sign in: an e-mail address or a phone number. */
+  address: string;
+  /** Whether it concerns them, and not only their children. */
+  isForReader: boolean;
+  /** The first names of the children for whom they read it. */
+  children: string[];
+  /** The title of the club. */
+  club: string;
+}
+
+interface Choice {
+  /** Also to people who never opened the club: it may invite them, and say no more. */
+  invites?: boolean;
+  /** As a text message, too, to who has no e-mail address. */
+  texts?: boolean;
+}
+
+/** Somebody who reads what a club writes to them, and to the children for whom they answer. */
+export class Reader {
+  readonly id: number;
+
+  constructor(
+    private readonly sender: Sender,
+    private readonly account: Account,
+    /** Whom of those to whom the club writes it concerns. */
+    readonly people: readonly number[],
+    private readonly invited: boolean,
+    private readonly texts = false,
+  ) {
+    this.id = account.userAccountId;
+  }
+
+  get dependants(): number[] {
+    return this.people.filter((id) => id !== this.id);
+  }
+
+  /** False when it goes nowhere. */
+  write<Values extends object>(letter: Letter<Values & Addressed>, values: Values): boolean {
+    const { sender, account, id, people, dependants } = this;
+    const { world, club } = sender;
+    const record = world.clubs.get(club);
+    const { email, mobiles, firstName } = account;
+    const address = email || (this.texts && mobiles[0]?.number);
+    if (!record || !address || !postOf(world).takes(sender, address, this.invited)) return false;
+    const addressed = {
+      ...{ name: asName(firstName), address, isForReader: people.includes(id), club: asName(record.title) },
+      children: dependants.map((child) => asName(world.personIn(club, child)?.firstName ?? '')),
+    };
+    const { subject, text } = letter[languageOf(record)]({ ...values, ...addressed });
+    if (email) world.outbox.mail(email, subject, text, record);
+    else world.outbox.text(address, text);
+    return true;
+  }
+
+  /** Shows it among the notifications of their app. */
+  notify(name: string, news: News): void {
+    const { sender, id, dependants, invited } = this;
+    const { world, club, userId } = sender;
+    if (invited) return;
+    const about = { ...news, ...(dependants.length && { dependants }) };
+    notificationsOf(world).add(id, club, name, userId ? [userId] : [], Date.now(), about);
+  }
+}
+
+/**
+ * Who reads what a club writes to some of its people: themselves, and for children those who answer for them. Anybody can
+ * make a club and enter anybody there, so who never opened this one is left out.
+ */
+export function readersOf(
+  sender: Sender,
+  people: Iterable<number>,
+  { invites, texts }: Choice = {},
+): Reader[] {
+  const { world, club } = sender;
+  const concerned = new Map<number, Set<number>>();
+  for (const id of people) {
+    const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
+    const age = ageOf(world.personIn(club, id)?.dob);
+    // Adults may name somebody to be called, who reads nothing in their place.
+    const guardians = age === 'Unknown' || !isAdult(age) ? guardianIds : [];
+    for (const reader of [id, ...guardians]) {
+      // Who waits to be let in hears of nobody who is in.
+      if (world.membership(club, reader)?.waiting && !waiting) continue;
+      concerned.set(reader, (concerned.get(reader) ?? new Set()).add(id));
+    }
+  }
+  return [...concerned].flatMap(([id, about]) => {
+    const member = world.membership(club, id);
+    const account = world.personIn(club, id);
+    if (!member || !account) return [];
+    const isInvited = !!member.entered || account.lastActive < 0;
+    return isInvited && !invites ? [] : new Reader(sender, account, [...about], isInvited, texts);
+  });
+}
+
+/** Writes one letter to some of a club's people, and answers whom of them it reaches. */
+export function writeTo<Values extends object>(
+  sender: Sender,
+  people: Iterable<number>,
+  letter: Letter<Values & Addressed>,
+  values: Values,
+  choice?: Choice,
+): number[] {
+  const reached = readersOf(sender, people, choice).filter((reader) => reader.write(letter, values));
+  return [...new Set(reached.flatMap((reader) => reader.people))];
+}
+
+/** Writes to an address that somebody gave for it, and that may be anybody's. False when it had enough of it. */
+export function writeToAddress<Values extends object>(
+  world: World,
+  address: string,
+  language: Language,
+  letter: Letter<Values>,
+  values: Values,
+): boolean {
+  if (!postOf(world).takes({ world, club: '', userId: 0 }, address, true)) return false;
+  const { subject, text } = letter[language](values);
+  world.outbox.mail(address, subject, text);
+  return true;
+}
+
+const minutes = 60_000;
+const day = 24 * 60 * minutes;
+
+/** How many letters one sender may write in a time, and how many an address gets in a day. */
+const limits = {
+  /** Within a club, where people know who writes too much. */
+  member: { most: 50_000, within: day, toOne: 200 },
+  /** To people who never opened the club. */
+  stranger: { most: 2000, within: day, toOne: 5 },
+  /** By forms that anybody fills in. */
+  nobody: { most: 30, within: 10 * minutes, toOne: 5 },
+};
+
+class Post {
+  private readonly counts = new Map<string, { since: number; letters: number }>();
+
+  takes({ club, userId }: Sender, address: string, isStranger: boolean): boolean {
+    const kind = !userId ? 'nobody' : isStranger ? 'stranger' : 'member';
+    const { most, within, toOne } = limits[kind];
+    const from = this.count(`${kind} ${userId || club}`, within);
+    const to = this.count(kind === 'member' ? `${userId} to ${address}` : `to ${address}`, day);
+    if (from.letters >= most || to.letters >= toOne) return false;
+    from.letters++;
+    to.letters++;
+    return true;
+  }
+
+  private count(key: string, within: number) {
+    const known = this.counts.get(key);
+    if (known && known.since > Date.now() - within) return known;
+    const begun = { since: Date.now(), letters: 0 };
+    this.counts.set(key, begun);
+    return begun;
+  }
+}
+
+const postOf = areaState(() => new Post());
