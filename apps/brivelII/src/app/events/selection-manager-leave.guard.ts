@@ -21,12 +21,7 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
       setTimeout(() => centre.setCurrentClubSection([]), BEFORE_RESET);
       return true;
     }
-    const alert = await this.alerts.create({
-      header: 'selectionManager.unsaved.header',
-      message: 'selectionManager.unsaved.message',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('selectionManager.unsaved.header', 'selectionManager.unsaved.message');
     return false;
   }
 }

@@ -497,12 +497,7 @@ export class ChatMessageComponent {
 
   private async explain(event: Event, what: 'uploadFailed' | 'processingFailed'): Promise<void> {
     event.stopPropagation();
-    const alert = await this.alerts.create({
-      header: `chatView.${what}.header`,
-      message: `chatView.${what}.message`,
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(`chatView.${what}.header`, `chatView.${what}.message`);
   }
 
   private async lookAgain(): Promise<void> {

@@ -120,12 +120,7 @@ export class SupportToolsComponent {
     const asked = Number(data?.values?.id);
     const result = await this.loader.withLoader(() => this.cards.userCardRegisters(asked));
     if (result) return this.modals.open(cardSetups, { result });
-    const none = await this.alerts.create({
-      header: 'supportTools.noCards',
-      message: 'supportTools.noCardsText',
-      buttons: ['Ok'],
-    });
-    await none.present();
+    void this.alerts.tell('supportTools.noCards', 'supportTools.noCardsText');
   }
 
   /** A link that signs a browser in as the member. */

@@ -115,13 +115,7 @@ export class AttachmentSheetService {
 
   async takePicture(ids: TargetIds): Promise<void> {
     if (!(await this.camera.mayTakePhotos())) {
-      const alert = await this.alerts.create({
-        header: 'attach.limited',
-        message: 'attach.limitedText',
-        buttons: ['Ok'],
-      });
-      await alert.present();
-      await alert.onDidDismiss();
+      await this.alerts.tell('attach.limited', 'attach.limitedText');
     }
     this.picker.fileSelected(ids, await this.camera.takePhoto());
   }

@@ -139,12 +139,7 @@ export class ChatUtilsService {
   }
 
   private async explainEventChats(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'chatView.eventChatHeading',
-      message: 'chatView.eventChatMessage',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('chatView.eventChatHeading', 'chatView.eventChatMessage');
   }
 
   /** Administrators, the support, and whoever manages a team or group. */

@@ -103,12 +103,7 @@ export class OpenChatService {
     if (role === 'new') return this.createTeamChat(label);
     if (role !== 'open') return undefined;
     if (data?.values) return this.openConversation(data.values, true);
-    const reminder = await this.alerts.create({
-      header: 'chatView.pleaseSelectAConversation',
-      buttons: ['Ok'],
-    });
-    await reminder.present();
-    await reminder.onDidDismiss();
+    await this.alerts.tell('chatView.pleaseSelectAConversation');
     return this.searchChatsForTeamChat(label);
   }
 

@@ -199,12 +199,10 @@ export class SupportAssistantService {
   }
 
   private async tellStaff(found: BotFinding['queryResult']): Promise<void> {
-    const alert = await this.alerts.create({
-      header: found ? `Bot found ~${found.intentDetectionConfidence} but not shown` : 'No match - from bot',
-      message: found ? found.intent.displayName : 'Only seeing this in brivel club',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      found ? `Bot found ~${found.intentDetectionConfidence} but not shown` : 'No match - from bot',
+      found ? found.intent.displayName : 'Only seeing this in brivel club',
+    );
   }
 
   /** Says when people will answer, unless they just did. */

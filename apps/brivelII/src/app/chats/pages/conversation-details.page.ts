@@ -315,12 +315,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       void this.toasts.presentToast(text, undefined, { text: 'home.newsfeed.block.undo', go });
       return this.close('blocked');
     }
-    const alert = await this.alerts.create({
-      header: only ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
-      message: only ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      only ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
+      only ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
+    );
   }
 
   private async setMute(hours: number): Promise<void> {

@@ -129,13 +129,7 @@ export class CheckinMainComponent {
 
   private async sayInvalid(): Promise<void> {
     this.isLost.set(true);
-    const alert = await this.alerts.create({
-      header: 'kestro.invalid.header',
-      message: 'kestro.invalid.message',
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('kestro.invalid.header', 'kestro.invalid.message');
     if (this.currentUser()) await this.exit().catch(() => undefined);
   }
 

@@ -125,7 +125,6 @@ export class FolderEditingService {
   }
 
   private async presentAlert(header: string, message: string): Promise<void> {
-    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell(header, message);
   }
 }

@@ -76,12 +76,7 @@ export class AddressBookService extends AddressBook {
       return false;
     }
     if (contact.userAccountId === this.user.getCurrentUser().userAccountId) {
-      const alert = await this.alerts.create({
-        header: 'contacts.inviteNotSent',
-        message: 'contacts.cantInviteSelf',
-        buttons: ['Ok'],
-      });
-      await alert.present();
+      void this.alerts.tell('contacts.inviteNotSent', 'contacts.cantInviteSelf');
       return false;
     }
     this.pushContactsToMerge([contact]);
@@ -303,15 +298,12 @@ export class AddressBookService extends AddressBook {
       timedOut ? `UPDATE PROFILE ERROR HANDLED : ${refusal}` : `UPDATE PROFILE : ${refusal}`,
       refusal,
     );
-    const alert = await this.alerts.create({
-      header: timedOut ? 'Something went wrong!' : 'Error Updating Profile',
-      message: timedOut
+    await this.alerts.tell(
+      timedOut ? 'Something went wrong!' : 'Error Updating Profile',
+      timedOut
         ? 'Your connection has timed out please click OK to log back in'
         : `Brivel have been told about this problem and are looking into it :- ${refusal}`,
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    );
     await this.leaving.logout();
   }
 

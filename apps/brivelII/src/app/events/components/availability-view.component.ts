@@ -183,12 +183,10 @@ export class AvailabilityViewComponent {
     if ((await this.offline.checkNow()).offline) return;
     const { eventFixtureId, startDate } = this.event();
     if (!(await this.events.acknowledgeSelection(eventFixtureId, this.contact().userAccountId))) return;
-    const alert = await this.alerts.create({
-      header: 'event.confirmedHeading',
-      message: this.language.text('event.confirmMessage', { day: this.dates.toFormat(startDate, 'cccc') }),
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'event.confirmedHeading',
+      this.language.text('event.confirmMessage', { day: this.dates.toFormat(startDate, 'cccc') }),
+    );
   }
 
   /** Names those who can still enter an answer. */
@@ -213,12 +211,11 @@ export class AvailabilityViewComponent {
       return false;
     }
     if (!forSelection) return true;
-    const alert = await this.alerts.create({
-      header: 'event.changeStatus.editSelection',
-      message: 'event.changeStatus.asManager',
-      buttons: ['event.changeStatus.ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'event.changeStatus.editSelection',
+      'event.changeStatus.asManager',
+      'event.changeStatus.ok',
+    );
     return false;
   }
 

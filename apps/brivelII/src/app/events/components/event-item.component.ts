@@ -216,11 +216,9 @@ export class EventItemComponent {
     tap.stopPropagation();
     const { feesConfirmed = -1 } = this.eventAt();
     const text = this.feesConfirmed() ? 'event.fees.confirmed' : 'event.fees.open';
-    const alert = await this.alerts.create({
-      header: 'event.fees.title',
-      message: this.language.text(text, { date: this.dates.toFormat(feesConfirmed, 'd LLLL') }),
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'event.fees.title',
+      this.language.text(text, { date: this.dates.toFormat(feesConfirmed, 'd LLLL') }),
+    );
   }
 }

@@ -323,12 +323,7 @@ export class TicketBookingComponent {
   }
 
   protected async notAccepting(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'events.tickets.noAccounts',
-      message: 'events.tickets.notAccepting',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('events.tickets.noAccounts', 'events.tickets.notAccepting');
   }
 
   protected async deleteUnPaidInvoice(invoice: Invoice): Promise<void> {

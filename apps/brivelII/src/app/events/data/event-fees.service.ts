@@ -312,12 +312,11 @@ export class EventFeesService {
   async howTo({ eventType }: EventFixture): Promise<void> {
     if (this.seenHowTo) return;
     this.seenHowTo = true;
-    const alert = await this.alerts.create({
-      header: `events.assignMatchFees.heading.${eventType}`,
-      message: `events.assignMatchFees.howToMessage.${eventType}`,
-      buttons: ['events.assignMatchFees.ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      `events.assignMatchFees.heading.${eventType}`,
+      `events.assignMatchFees.howToMessage.${eventType}`,
+      'events.assignMatchFees.ok',
+    );
   }
 
   /** Fines a member, or one of several, with what the club has for the event's teams. */
@@ -472,13 +471,7 @@ export class EventFeesService {
         canDefer && stripeProductTypeId === ProductType.Ticket && chosen.includes(stripeProductId),
     );
     if (!isDeferred) return;
-    const alert = await this.alerts.create({
-      header: 'events.products.deferred',
-      message: 'events.products.deferredExplain',
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('events.products.deferred', 'events.products.deferredExplain');
   }
 }
 

@@ -225,12 +225,11 @@ export class EventPickersService {
     const confirmed = this.loader.withLoader(() => this.events.confirmTeam(eventFixtureId));
     void confirmed.then(async (event) => {
       if (!event) return;
-      const alert = await this.alerts.create({
-        header: 'events.detail.teamsheetConfirmed',
-        message: 'events.detail.collectMatchFees',
-        buttons: ['events.detail.ok'],
-      });
-      await alert.present();
+      void this.alerts.tell(
+        'events.detail.teamsheetConfirmed',
+        'events.detail.collectMatchFees',
+        'events.detail.ok',
+      );
     });
     return true;
   }

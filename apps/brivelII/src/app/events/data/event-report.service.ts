@@ -59,26 +59,13 @@ export class EventReportService {
   private async find(url: string): Promise<SitePage | 'error' | undefined> {
     const page = await this.pages.loadPage(url, this.clubs.getCurrentClub());
     if (page !== 'error') return page;
-    const alert = await this.alerts.create({
-      header: 'event.write.offline',
-      message: 'event.write.offlineText',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('event.write.offline', 'event.write.offlineText');
     return page;
   }
 
-  private async askWhoWrites({ eventType }: EventFixture): Promise<string | undefined> {
+  private askWhoWrites({ eventType }: EventFixture): Promise<'assign' | 'write' | undefined> {
     const text = `event.write.${eventType === 'Fixture' ? 'match' : 'other'}`;
-    const alert = await this.alerts.create({
-      header: `${text}.header`,
-      message: `${text}.question`,
-      buttons: [
-        { text: 'event.write.assign', role: 'assign' },
-        { text: 'event.write.self', role: 'write' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role;
+    const ways = { assign: 'event.write.assign', write: 'event.write.self' };
+    return this.alerts.ask(`${text}.header`, `${text}.question`, ways);
   }
 }

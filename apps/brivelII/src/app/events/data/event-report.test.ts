@@ -14,13 +14,14 @@ import { EventReportService } from './event-report.service';
 const event = { eventFixtureId: 7, eventType: 'Fixture' } as EventFixture;
 const page = { url: 'events/reports/7' };
 
-function setUp(found: unknown, role = '', mayEdit = false) {
+function setUp(found: unknown, way?: string, mayEdit = false) {
   const open = vi.fn();
-  const create = vi.fn(async () => ({ present: vi.fn(), onDidDismiss: async () => ({ role }) }));
+  const ask = vi.fn(async () => way);
+  const tell = vi.fn(async () => {});
   const findOrCreate = vi.fn(async (url: string) => ({ url }));
   TestBed.configureTestingModule({
     providers: [
-      { provide: AlertsService, useValue: { create } },
+      { provide: AlertsService, useValue: { ask, tell } },
       { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },
       { provide: ModalService, useValue: { open } },
       { provide: RoPublishService, useValue: { loadPage: async () => found } },
@@ -29,19 +30,19 @@ function setUp(found: unknown, role = '', mayEdit = false) {
     ],
   });
   const opened = () => open.mock.calls.map(([screen]) => screen);
-  return { reports: TestBed.inject(EventReportService), opened, create };
+  return { reports: TestBed.inject(EventReportService), opened, ask, tell };
 }
 
 it.each([
-  ['opens a report that there is', page, '', 0, [pageEditor]],
-  ['begins one', undefined, 'write', 1, [pageEditor]],
-  ['asks somebody else to', undefined, 'assign', 1, [assignHelper]],
-  ['does nothing for who turns back', undefined, 'backdrop', 1, []],
-  ['begins none without a connection', 'error', '', 1, []],
-])('%s', async (_, found, role, questions, screens) => {
-  const { reports, opened, create } = setUp(found, role);
+  ['opens a report that there is', page, undefined, [0, 0], [pageEditor]],
+  ['begins one', undefined, 'write', [1, 0], [pageEditor]],
+  ['asks somebody else to', undefined, 'assign', [1, 0], [assignHelper]],
+  ['does nothing for who turns back', undefined, undefined, [1, 0], []],
+  ['begins none without a connection', 'error', undefined, [0, 1], []],
+])('%s', async (_, found, way, alerts, screens) => {
+  const { reports, opened, ask, tell } = setUp(found, way);
   await reports.writeReport(event, []);
-  expect(create).toHaveBeenCalledTimes(questions);
+  expect([ask, tell].map(({ mock }) => mock.calls.length)).toEqual(alerts);
   expect(opened()).toEqual(screens);
   expect(reports.visits()).toBe(opened().includes(pageEditor) ? 1 : 0);
 });
@@ -52,7 +53,7 @@ it.each([
   ['about', false, 0],
   ['about', true, 1],
 ])('follows a link to edit %s, of a webmaster: %s', async (url, mayEdit, screens) => {
-  const { reports, opened } = setUp(page, '', mayEdit);
+  const { reports, opened } = setUp(page, undefined, mayEdit);
   await reports.openLink(url);
   expect(opened()).toHaveLength(screens);
 });

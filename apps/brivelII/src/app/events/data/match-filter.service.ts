@@ -14,13 +14,7 @@ export class MatchFilterService {
   async choose(matches: MatchFilterEntry[], at: Event): Promise<MatchFilterEntry[] | undefined> {
     const chosen = await this.modals.open(matchFilter, { matches }, { at });
     if (!chosen || chosen.some(({ visible }) => visible)) return chosen;
-    const alert = await this.alerts.create({
-      header: 'selectionManager.filter.none',
-      message: 'selectionManager.filter.noneText',
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('selectionManager.filter.none', 'selectionManager.filter.noneText');
     return this.choose(chosen, at);
   }
 }

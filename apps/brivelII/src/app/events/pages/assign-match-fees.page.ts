@@ -322,8 +322,6 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   }
 
   private async tell(header: string, message: string): Promise<void> {
-    const alert = await this.alerts.create({ header, message, buttons: ['events.assignMatchFees.ok'] });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell(header, message, 'events.assignMatchFees.ok');
   }
 }

@@ -428,12 +428,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await this.add(event, known);
     const names = extras.filter(({ userAccountId }) => !userAccountId).map(({ name }) => name);
     if (!names.length) return;
-    const alert = await this.alerts.create({
-      header: 'events.attendance.extras',
-      message: this.language.text('events.attendance.notRegistered', { names: names.join(', ') }),
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'events.attendance.extras',
+      this.language.text('events.attendance.notRegistered', { names: names.join(', ') }),
+    );
   }
 
   protected async addParticipants(event: EventFixture): Promise<void> {

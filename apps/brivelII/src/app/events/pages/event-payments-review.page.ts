@@ -308,13 +308,10 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   private async leaveEmpty(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'No Invoices Found',
-      message: 'There are no outstanding or paid invoices connected to this event.',
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell(
+      'No Invoices Found',
+      'There are no outstanding or paid invoices connected to this event.',
+    );
     await this.leave();
   }
 

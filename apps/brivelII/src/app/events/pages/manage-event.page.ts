@@ -253,12 +253,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     if (!summaries) return;
     const [{ owingInvoices, paidInvoices } = { owingInvoices: [], paidInvoices: [] }] = summaries;
     if (owingInvoices.length + paidInvoices.length) return this.reviewFees(event);
-    const alert = await this.alerts.create({
-      header: 'events.detail.noPayments',
-      message: 'events.detail.noPaymentsDetail',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('events.detail.noPayments', 'events.detail.noPaymentsDetail');
   });
   protected readonly startMatchFees = new Task(async () => {
     const event = this.view.event();

@@ -449,12 +449,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   private async refuseEmptyMessage(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'event.cancellation.warning',
-      message: 'event.cancellation.blank',
-      buttons: ['OK'],
-    });
-    await alert.present();
+    void this.alerts.tell('event.cancellation.warning', 'event.cancellation.blank', 'OK');
   }
 
   protected async explainLimitManagers(tap: Event): Promise<void> {

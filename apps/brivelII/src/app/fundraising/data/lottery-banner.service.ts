@@ -46,12 +46,7 @@ export class LotteryBannerService {
       return { bannerImgVPId, footerImageUrl: this.posts.thumbnail(drawn) };
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      const alert = await this.alerts.create({
-        header: 'Vimbly.builder.generatorError',
-        message: error.message,
-        buttons: ['Ok'],
-      });
-      await alert.present();
+      void this.alerts.tell('Vimbly.builder.generatorError', error.message);
       return undefined;
     }
   }

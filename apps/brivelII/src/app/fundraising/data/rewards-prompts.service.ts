@@ -46,12 +46,7 @@ export class RewardsPromptsService {
   }
 
   private async tell(what: 'noRecipients' | 'noMessage'): Promise<false> {
-    const alert = await this.alerts.create({
-      header: `rewardsAdmin.prompt.${what}`,
-      message: `rewardsAdmin.prompt.${what}Text`,
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(`rewardsAdmin.prompt.${what}`, `rewardsAdmin.prompt.${what}Text`);
     return false;
   }
 }

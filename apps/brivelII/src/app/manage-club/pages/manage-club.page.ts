@@ -199,13 +199,7 @@ export class ManageClubPage {
 
   private async explainAdmins(): Promise<void> {
     if (!this.rights()?.clubAdmin) return;
-    const alert = await this.alerts.create({
-      header: 'clubTools.admins',
-      message: 'clubTools.adminsExplain',
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('clubTools.admins', 'clubTools.adminsExplain');
   }
 
   protected explain(tap: Event): void {

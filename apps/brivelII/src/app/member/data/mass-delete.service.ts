@@ -45,13 +45,10 @@ export class MassDeleteService {
       const why = this.language.text(`massDelete.kept.${reason}`);
       return markup`<p><strong>${firstName} ${lastName}</strong><br>${why}</p>`;
     });
-    const alert = await this.alerts.create({
-      header: this.language.text('massDelete.stayed', { count: kept.length }),
-      message: lines.reduce((all, line) => markup`${all}${line}`),
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell(
+      this.language.text('massDelete.stayed', { count: kept.length }),
+      lines.reduce((all, line) => markup`${all}${line}`),
+    );
     return true;
   }
 

@@ -152,7 +152,6 @@ export class MemberAdminService {
   }
 
   private async say(header: string, message: string): Promise<void> {
-    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell(header, message);
   }
 }

@@ -67,13 +67,10 @@ export class MemberContactService {
     const [first = contact] = mailRecipients(contact, (id) => this.book.getContactSync(id));
     const routed = first.userAccountId !== contact.userAccountId;
     if (routed) {
-      const alert = await this.alerts.create({
-        header: 'contactDetail.mail.guardian',
-        message: isWaiting(contact) ? 'waitingRoom.toGuardianMsg' : 'contactDetail.mail.routed',
-        buttons: ['Ok'],
-      });
-      await alert.present();
-      await alert.onDidDismiss();
+      await this.alerts.tell(
+        'contactDetail.mail.guardian',
+        isWaiting(contact) ? 'waitingRoom.toGuardianMsg' : 'contactDetail.mail.routed',
+      );
     }
     const composed = await this.modals.open(composeEmail, {
       to: [first],
@@ -105,11 +102,9 @@ export class MemberContactService {
       const { contactLabelId = -1, clubRole } = place ?? {};
       return this.book.resendInvite(userAccountId, contactLabelId, clubRole?.clubRoleId ?? -1);
     }
-    const alert = await this.alerts.create({
-      header: 'contactDetail.resendInviteMsg.pleaseWait',
-      message: 'contactDetail.resendInviteMsg.waitAnHourLong',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'contactDetail.resendInviteMsg.pleaseWait',
+      'contactDetail.resendInviteMsg.waitAnHourLong',
+    );
   }
 }

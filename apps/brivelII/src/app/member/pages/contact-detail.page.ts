@@ -381,13 +381,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       await this.slots.find(({ addRelative }) => addRelative)?.addRelative?.(this.injector, contact);
       return;
     }
-    const alert = await this.alerts.create({
-      header: 'contactDetail.family.unable',
-      message: 'contactDetail.family.waiting',
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('contactDetail.family.unable', 'contactDetail.family.waiting');
     await this.close();
     await this.navigation.navigateRoot('/app/dashboard');
   }

@@ -33,8 +33,7 @@ export class ChaseFormsService {
   }
 
   private async say(header: string, message?: string): Promise<void> {
-    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell(header, message);
   }
 }
 

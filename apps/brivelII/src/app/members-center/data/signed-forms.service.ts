@@ -18,12 +18,10 @@ export class SignedFormsService {
     const signed = signers((answer || undefined)?.registrationOptionValues ?? []);
     if (signed.size) return signed;
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
-    const alert = await this.alerts.create({
-      header: 'membersCenter.forms.none',
-      message: markup`${text('noneBefore')} <b>${text('declarations')}</b> ${text('noneAfter')}`,
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'membersCenter.forms.none',
+      markup`${text('noneBefore')} <b>${text('declarations')}</b> ${text('noneAfter')}`,
+    );
     return undefined;
   }
 }

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import type { AlertOptions } from '@ionic/angular';
+import type { AlertInput, AlertOptions } from '@ionic/angular';
 import { AlertController } from '@ionic/angular/alert-controller';
 import { LanguageService } from './language.service';
 import { typesWithKeys } from './keyboard-at-hand';
@@ -7,6 +7,16 @@ import { escapeMarkup, type Markup } from './markup';
 
 /** Texts may be keys of the dictionary; a message with emphasis is made with the tag `markup`. */
 export type Alert = Omit<AlertOptions, 'message'> & { message?: string | Markup };
+
+/** One of a list. What people or the club named stands in `label` as it is, the app's own words as their key. */
+export interface Choice<T> {
+  label: string;
+  value: T;
+  checked?: boolean;
+}
+
+/** The ways on that a question offers, by name, with their texts. One without a text isn't offered. */
+export type Ways<Way extends string> = Partial<Record<Way, string>>;
 
 /** Questions that hold a person up until they are answered. */
 @Injectable({ providedIn: 'root' })
@@ -77,6 +87,78 @@ export class AlertsService {
     return (await alert.onDidDismiss()).role === 'confirm';
   }
 
+  /** Says what the person has to know before they go on. */
+  async tell(header: string | undefined, message?: string | Markup, ok = 'Ok'): Promise<void> {
+    const alert = await this.create({ header, message, buttons: [ok] });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+
+  /** Which way the person goes on; nothing when they turn back. */
+  async ask<Way extends string>(
+    header: string | undefined,
+    message: string | Markup | undefined,
+    ways: Ways<Way>,
+    back = 'Cancel',
+  ): Promise<Way | undefined> {
+    const buttons = Object.entries<string | undefined>(ways).flatMap(([role, text]) =>
+      text ? [{ role, text }] : [],
+    );
+    const cancel = { text: back, role: 'cancel' };
+    const alert = await this.create({
+      header,
+      message,
+      // Two stand side by side. Of more, one below the other, the last is the way out.
+      buttons: buttons.length > 1 ? [...buttons, cancel] : [cancel, ...buttons],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    return buttons.some((way) => way.role === role) ? (role as Way) : undefined;
+  }
+
+  /** One of a list; nothing when the person turns back. */
+  async choose<T>(
+    header: string,
+    message: string | Markup | undefined,
+    list: readonly Choice<T>[],
+    yes = 'Ok',
+  ): Promise<T | undefined> {
+    return (await this.pick('radio', header, message, list, yes))?.[0];
+  }
+
+  /** Any of a list, or none of it; nothing when the person turns back. */
+  chooseSome<T>(
+    header: string,
+    message: string | Markup | undefined,
+    list: readonly Choice<T>[],
+    yes = 'Ok',
+  ): Promise<T[] | undefined> {
+    return this.pick('checkbox', header, message, list, yes);
+  }
+
+  /** What the person typed, which may be empty; nothing when they turn back. */
+  async type(
+    header: string,
+    message?: string | Markup,
+    { placeholder, ...field }: AlertInput = {},
+    yes = 'Ok',
+  ): Promise<string | undefined> {
+    const alert = await this.create({
+      header,
+      message,
+      inputs: [
+        { type: 'text', ...field, name: 'text', placeholder: placeholder && this.language.text(placeholder) },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: yes, role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { text?: string } }>();
+    return role === 'confirm' ? String(data?.values?.text ?? '').trim() : undefined;
+  }
+
   /** The alert that holds the person up now. */
   getTop(): Promise<HTMLIonAlertElement | undefined> {
     return this.controller.getTop();
@@ -85,5 +167,41 @@ export class AlertsService {
   dismissAllAlerts(): void {
     for (const alert of this.alerts) void alert.dismiss();
     this.alerts = [];
+  }
+
+  private async pick<T>(
+    type: 'radio' | 'checkbox',
+    header: string,
+    message: string | Markup | undefined,
+    list: readonly Choice<T>[],
+    yes: string,
+  ): Promise<T[] | undefined> {
+    const confirm = {
+      text: yes,
+      role: 'confirm',
+      // One of a list has to be chosen first.
+      htmlAttributes: { disabled: type === 'radio' && !list.some(({ checked }) => checked) },
+    };
+    const alert = await this.create({
+      header,
+      message,
+      inputs: list.map(({ label, checked }, value) => ({
+        type,
+        label: label.includes('.') ? this.language.text(label) : label,
+        value,
+        checked,
+        handler: () => {
+          confirm.htmlAttributes.disabled = false;
+        },
+      })),
+      buttons: [{ text: 'Cancel', role: 'cancel' }, confirm],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number | number[] }>();
+    if (role !== 'confirm') return undefined;
+    return [data?.values ?? []]
+      .flat()
+      .flatMap((index) => list[index] ?? [])
+      .map(({ value }) => value);
   }
 }

@@ -199,8 +199,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   }
 
   private async tell(header: string, message: string): Promise<void> {
-    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell(header, message);
   }
 
   private change(colours: Branding): void {

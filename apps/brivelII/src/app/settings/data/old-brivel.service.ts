@@ -120,12 +120,10 @@ export class OldBrivelService {
   }
 
   async tellIncomplete(feature: string): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'oldBrivel.incomplete',
-      message: markup`<strong>${feature}</strong><p>${this.language.text('oldBrivel.incompleteText')}</p>`,
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'oldBrivel.incomplete',
+      markup`<strong>${feature}</strong><p>${this.language.text('oldBrivel.incompleteText')}</p>`,
+    );
   }
 
   /** A page of the older web app that has none here. */

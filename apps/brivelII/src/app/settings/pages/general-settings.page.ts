@@ -189,12 +189,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (!isSaved) return;
     if (optimise) this.chats.lastCleared = 0;
     const text = `settings.${optimise ? 'willOptimise' : 'willRestore'}`;
-    const alert = await this.alerts.create({
-      header: `${text}.header`,
-      message: `${text}.message`,
-      buttons: ['OK'],
-    });
-    await alert.present();
+    void this.alerts.tell(`${text}.header`, `${text}.message`, 'OK');
   }
 
   protected async consentChange(name: keyof Consent, isOn: boolean): Promise<void> {

@@ -75,9 +75,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   }
 
   protected async unreadable(): Promise<void> {
-    const alert = await this.alerts.create({ header: 'crop.unreadable', buttons: ['Ok'] });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('crop.unreadable');
     await this.close();
   }
 }

@@ -116,11 +116,6 @@ export class TeamMessagingComponent {
       return this.toasts.presentToast('teamPage.notCopied');
     }
     void this.toasts.presentToast('teamPage.copied');
-    const alert = await this.alerts.create({
-      header: 'teamPage.emailTitle',
-      message: 'teamPage.emailText',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('teamPage.emailTitle', 'teamPage.emailText');
   }
 }

@@ -209,12 +209,7 @@ export class MediaLibraryComponent {
     await Promise.all(uploads);
     if (!faults.length) return;
     await this.modals.settled();
-    const alert = await this.alerts.create({
-      header: 'mediaLibrary.notAdded',
-      message: faults.join('\n'),
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('mediaLibrary.notAdded', faults.join('\n'));
   }
 
   protected async openPending(): Promise<void> {

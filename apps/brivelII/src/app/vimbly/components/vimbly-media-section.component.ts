@@ -187,12 +187,10 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   /** No template can show such a film. */
   private async refuse({ mimeType }: ClubMedia): Promise<void> {
     this.change({ clubMedia: undefined, mediaPlacement: 'None' });
-    const alert = await this.alerts.create({
-      header: 'Vimbly.builder.components.media.invalidType',
-      message: markup`Designer can not handle this file type <strong>${mimeType}</strong>`,
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'Vimbly.builder.components.media.invalidType',
+      markup`Designer can not handle this file type <strong>${mimeType}</strong>`,
+    );
   }
 
   protected change(change: Partial<VimblyMediaSectionData>, post: Partial<VimblyPost> = {}): void {

@@ -132,12 +132,7 @@ export class MediaService {
     }
     if (!refused.length) return;
     await this.screens.settled();
-    const alert = await this.alerts.create({
-      header: 'mediaLibrary.notAdded',
-      message: refused.join('\n'),
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('mediaLibrary.notAdded', refused.join('\n'));
   }
 
   theCaption(caption: string): void {

@@ -56,13 +56,7 @@ export class PublishedPeopleService {
       if (isFine) for (const id of ids) agreed.add(id);
       return isFine;
     }
-    const alert = await this.alerts.create({
-      header: text('header'),
-      message: text('refuse'),
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell(text('header'), text('refuse'));
     return false;
   }
 }

@@ -171,12 +171,7 @@ export class VimblyBuilderService {
       const edited = await this.player.whileHidden(() => this.editing.editClubMedia(filmed.clubMedia, true));
       return edited?.clubMedia ? { clubMedia: edited.clubMedia } : {};
     }
-    const alert = await this.alerts.create({
-      header: 'Vimbly.home.walkonCam',
-      message: 'Vimbly.home.walkonCamIosOnly',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('Vimbly.home.walkonCam', 'Vimbly.home.walkonCamIosOnly');
     return {};
   }
 

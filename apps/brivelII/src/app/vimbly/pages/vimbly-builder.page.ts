@@ -332,12 +332,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'refused' && !this.told.has(error.message)) {
         this.told.add(error.message);
-        const alert = await this.alerts.create({
-          header: 'Vimbly.builder.generatorError',
-          message: error.message,
-          buttons: ['Ok'],
-        });
-        await alert.present();
+        void this.alerts.tell('Vimbly.builder.generatorError', error.message);
       }
       return undefined;
     }

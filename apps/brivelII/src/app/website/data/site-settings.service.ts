@@ -131,8 +131,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     }
     // It was there before. Who saves defaults now would lose all that was set.
     if (this.rights.rights().isWebmaster) {
-      const alert = await this.alerts.create({ header: 'website.settings.lost', buttons: ['Ok'] });
-      await alert.present();
+      void this.alerts.tell('website.settings.lost');
     }
     return false;
   }

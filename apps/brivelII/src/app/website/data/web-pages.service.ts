@@ -108,8 +108,7 @@ export class WebPagesService extends WebPages {
     const here = code(this.currentClub.club);
     if (!club || code(club) === here) return true;
     const message = `${this.language.text('website.lock.mismatchMore')} ${code(club)} : ${here}`;
-    const alert = await this.alerts.create({ header: 'website.lock.mismatch', message, buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell('website.lock.mismatch', message);
     return false;
   }
 

@@ -124,12 +124,7 @@ export class ClubWebsitePage {
 
   protected async startSponsors(): Promise<void> {
     if (!this.isPhone) return this.offer('sponsors', '/app/manage/sponsors');
-    const alert = await this.alerts.create({
-      header: 'website.landing.addSponsors',
-      message: 'website.landing.onDesktop',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('website.landing.addSponsors', 'website.landing.onDesktop');
   }
 
   protected startMatchReports(): Promise<void> {

@@ -138,12 +138,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected async warnChange(): Promise<void> {
     if (this.isNew() || this.warned) return;
     this.warned = true;
-    const alert = await this.alerts.create({
-      header: 'website.create.note',
-      message: 'website.create.warning',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('website.create.note', 'website.create.warning');
   }
 
   /** The title begins as the name: whoever writes another one replaces it. */

@@ -160,12 +160,7 @@ export class LaunchProgressComponent extends ModalScreen<void> {
       `Website of ${title}`,
       `${club}: the nameservers of ${this.plain()} are changed`,
     );
-    const alert = await this.alerts.create({
-      header: 'website.launch.thanks',
-      message: 'website.launch.thanksMore',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('website.launch.thanks', 'website.launch.thanksMore');
     await this.close();
   }
 }

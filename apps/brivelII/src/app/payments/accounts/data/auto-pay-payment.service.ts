@@ -39,12 +39,7 @@ export class AutoPayPaymentService {
   /** Offers to add what is missing, or says who has to. */
   async launchAlert(isAutoPayer: boolean): Promise<void> {
     if (isAutoPayer) return this.alertActions();
-    const alert = await this.alerts.create({
-      header: 'autoPay.method.add',
-      message: 'autoPay.method.guardian',
-      buttons: ['payments.goCardlessService.ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('autoPay.method.add', 'autoPay.method.guardian', 'payments.goCardlessService.ok');
   }
 
   /** Lets the person pay from a card or a bank account from now on, whichever the club takes. */

@@ -103,12 +103,7 @@ export class XeroApiService {
   }
 
   private async refuse(message: string): Promise<undefined> {
-    const alert = await this.alerts.create({
-      header: 'checkout.error',
-      message,
-      buttons: ['validate.okButton'],
-    });
-    await alert.present();
+    void this.alerts.tell('checkout.error', message, 'validate.okButton');
     return undefined;
   }
 

@@ -239,12 +239,11 @@ export class StripeMkIIService {
     if (outcome.status === 'completed') return outcome;
     this.note('confirmPaymentIntentError', outcome.error);
     if (outcome.status === 'unknown') return outcome;
-    const alert = await this.alerts.create({
-      header: 'checkout.error',
-      message: outcome.error ?? 'checkout.failedAuthentication',
-      buttons: ['validate.okButton'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'checkout.error',
+      outcome.error ?? 'checkout.failedAuthentication',
+      'validate.okButton',
+    );
     return outcome;
   }
 

@@ -216,12 +216,7 @@ export class AutoPayStatementsComponent {
       const answer = await this.autoPay.reTryPayment(statement);
       if (!answer) return await this.setUp(true);
       if (answer.paid === statement.paid) {
-        const alert = await this.alerts.create({
-          header: 'autoPay.retry.failed',
-          message: 'autoPay.retry.later',
-          buttons: ['payments.goCardlessService.ok'],
-        });
-        await alert.present();
+        void this.alerts.tell('autoPay.retry.failed', 'autoPay.retry.later', 'payments.goCardlessService.ok');
         return;
       }
       this.replace(answer);

@@ -72,7 +72,7 @@ export class SetMembershipService {
     const open = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     if (!open.length) return this.confirm(option, userAccountId, clubSeasonId, notify);
     if (open.some((invoice) => invoice.goCardlessStatus || isCollected(invoice))) {
-      await this.tell('payments.memberships.processing', 'payments.memberships.processingText');
+      await this.alerts.tell('payments.memberships.processing', 'payments.memberships.processingText');
       return false;
     }
     const first = open.find(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId) ?? open[0]!;
@@ -83,7 +83,7 @@ export class SetMembershipService {
       notifyUser: notify,
     });
     if (updated && updated.length) return updated;
-    await this.tell(undefined, 'payments.memberships.conflict');
+    await this.alerts.tell(undefined, 'payments.memberships.conflict');
     return false;
   }
 
@@ -114,7 +114,7 @@ export class SetMembershipService {
     const done = say('invoicesCreated', { count: made.size });
     if (!failed.length && !hadPaid.length) void this.toasts.presentToast(done);
     else {
-      await this.tell(
+      await this.alerts.tell(
         done,
         [
           ...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []),
@@ -205,12 +205,6 @@ export class SetMembershipService {
 
   private price(option: MembershipOption): string {
     return this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
-  }
-
-  private async tell(header: string | undefined, message: string): Promise<void> {
-    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
-    await alert.present();
-    await alert.onDidDismiss();
   }
 }
 

@@ -544,9 +544,7 @@ export class PaymentCentreReportsPage {
       this.dates.fromMillis(startDate).startOf('day') < this.dates.fromMillis(endDate).startOf('day');
     this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY ? 7 : 3) : undefined);
     if (!isOn || hasDays) return;
-    const alert = await this.alerts.create({ header: 'Dates only showing 1 day', buttons: ['Ok'] });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('Dates only showing 1 day');
     this.paneMessages.mainWindowEvents.next({ action: 'subTotals', value: false });
   }
 

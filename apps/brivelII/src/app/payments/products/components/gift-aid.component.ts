@@ -113,7 +113,6 @@ export class GiftAidComponent {
   }
 
   private async tellNotConnected(): Promise<void> {
-    const alert = await this.alerts.create({ header: 'giftAid.notConnected', buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell('giftAid.notConnected');
   }
 }

@@ -107,12 +107,10 @@ export class ProductRowComponent {
   protected async showError(event: Event): Promise<void> {
     event.stopPropagation();
     const text = (key: string) => this.language.text(`clubProducts.${key}`);
-    const alert = await this.alerts.create({
-      header: 'clubProducts.otherSeason',
-      message: markup`${text('notInSeason')} <strong>${this.lost().join(', ')}</strong>. ${text('mayTrouble')}`,
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell(
+      'clubProducts.otherSeason',
+      markup`${text('notInSeason')} <strong>${this.lost().join(', ')}</strong>. ${text('mayTrouble')}`,
+    );
   }
 
   protected async askForCode(event: Event): Promise<void> {

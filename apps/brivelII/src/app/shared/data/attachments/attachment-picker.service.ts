@@ -304,8 +304,7 @@ export class AttachmentPickerService {
       return markup`<p><strong>${name}</strong> ${reason}</p>`;
     });
     const message = lines.reduce((all, line) => markup`${all}${line}`);
-    const alert = await this.alerts.create({ header: 'attachments.notAllowed', message, buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell('attachments.notAllowed', message);
   }
 
   private find(id: string): PendingFile | undefined {

@@ -183,12 +183,7 @@ export class CropDeliveryService {
   }
 
   private async failed(): Promise<undefined> {
-    const alert = await this.alerts.create({
-      header: 'crop.failed',
-      message: 'crop.failedMessage',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    void this.alerts.tell('crop.failed', 'crop.failedMessage');
   }
 }
 

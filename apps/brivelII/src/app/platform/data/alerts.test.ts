@@ -1,0 +1,66 @@
+import { TestBed } from '@angular/core/testing';
+import type { AlertButton, AlertOptions } from '@ionic/angular';
+import { AlertController } from '@ionic/angular/alert-controller';
+import { provideTranslateService } from '@ngx-translate/core';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { AlertsService } from './alerts.service';
+
+let shown: AlertOptions;
+let answer: { role?: string; data?: { values?: unknown } };
+
+beforeEach(() => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  const create = async (options: AlertOptions) => {
+    shown = options;
+    return { present: async () => {}, addEventListener: () => {}, onDidDismiss: async () => answer };
+  };
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService(), { provide: AlertController, useValue: { create } }],
+  });
+});
+
+const buttons = () => shown.buttons as AlertButton[];
+
+it('says which way the person goes on, and nothing for each way back', async () => {
+  const ask = () => {
+    const ways = { keep: 'Keep it', send: 'Send it', lose: undefined };
+    return TestBed.inject(AlertsService).ask('What now?', undefined, ways);
+  };
+  answer = { role: 'send' };
+  expect(await ask()).toBe('send');
+  expect(buttons().map(({ text }) => text)).toEqual(['Keep it', 'Send it', 'Cancel']);
+  for (const role of ['cancel', 'backdrop', undefined]) {
+    answer = { role };
+    expect(await ask()).toBeUndefined();
+  }
+});
+
+it('gives what stands in a list, whatever its values are, and waits until one is chosen', async () => {
+  const alerts = TestBed.inject(AlertsService);
+  const list = [
+    { label: 'Nobody', value: undefined },
+    { label: 'Home', value: { id: 0 } },
+  ];
+  answer = { role: 'confirm', data: { values: 1 } };
+  expect(await alerts.choose('Who?', undefined, list)).toBe(list[1]?.value);
+  const yes = buttons()[1];
+  expect(yes?.htmlAttributes?.['disabled']).toBe(true);
+  shown.inputs?.[0]?.handler?.({});
+  expect(yes?.htmlAttributes?.['disabled']).toBe(false);
+
+  answer = { role: 'confirm', data: { values: [0, 1] } };
+  expect(await alerts.chooseSome('Who?', undefined, list)).toEqual(list.map(({ value }) => value));
+  expect(buttons()[1]?.htmlAttributes?.['disabled']).toBe(false);
+  answer = { role: 'confirm' };
+  expect(await alerts.chooseSome('Who?', undefined, list)).toEqual([]);
+  answer = { role: 'cancel', data: { values: [1] } };
+  expect(await alerts.chooseSome('Who?', undefined, list)).toBeUndefined();
+});
+
+it('tells an empty text from none', async () => {
+  const alerts = TestBed.inject(AlertsService);
+  answer = { role: 'confirm', data: { values: { text: ' ' } } };
+  expect(await alerts.type('Why?')).toBe('');
+  answer = { role: 'cancel', data: { values: { text: 'So' } } };
+  expect(await alerts.type('Why?')).toBeUndefined();
+});
