@@ -1,0 +1,76 @@
+import dns from 'node:dns';
+import http from 'node:http';
+import https from 'node:https';
+import { BlockList, isIP, type LookupFunction } from 'node:net';
+import { insist } from '../handlers';
+
+const PATIENCE = 3000;
+/** What a page says of itself stands at its start. */
+const LONGEST = 200_000;
+
+/** Addresses of this machine and its neighbours: nobody may have the server ask there. */
+const inside = new BlockList();
+for (const [net, bits] of [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.0.0.0', 24],
+  ['192.168.0.0', 16],
+  ['198.18.0.0', 15],
+  ['224.0.0.0', 3],
+] as const) {
+  inside.addSubnet(net, bits);
+}
+
+const isPublic = (address: string) => isIP(address) === 4 && !inside.check(address);
+
+/** What a page on the web holds, if anybody may see it. */
+export async function readPublicPage(address: URL): Promise<string> {
+  const { hostname, protocol } = address;
+  // A connection to a number looks nothing up.
+  const isOutside = isIP(hostname) ? isPublic(hostname) : !hostname.startsWith('[');
+  insist(isOutside && /^https?:$/.test(protocol), 'This page can’t be reached');
+  return read(address).catch(() => insist(false, 'This page can’t be reached') as never);
+}
+
+/** The connection goes to the very address that was looked at: a name may lead elsewhere a moment later. */
+const lookUp: LookupFunction = (host, options, answer) => {
+  dns.lookup(host, { family: 4, all: true }, (error, found = []) => {
+    const [first] = found;
+    const fault =
+      error ?? (first && found.every(({ address }) => isPublic(address)) ? null : new Error(host));
+    if (fault || !first) answer(fault, '');
+    else if (options.all) answer(null, found);
+    else answer(null, first.address, first.family);
+  });
+};
+
+function read(address: URL): Promise<string> {
+  const { get } = address.protocol === 'https:' ? https : http;
+  return new Promise((done, fail) => {
+    const signal = AbortSignal.timeout(PATIENCE);
+    const request = get(
+      address,
+      { lookup: lookUp, signal, headers: { accept: 'text/html' } },
+      async (answer) => {
+        // A page that sends elsewhere could send inside.
+        if (Math.floor((answer.statusCode ?? 0) / 100) === 3) return fail(new Error('It leads elsewhere'));
+        try {
+          let page = '';
+          answer.setEncoding('utf8');
+          for await (const part of answer) {
+            page += part;
+            if (page.length > LONGEST) break;
+          }
+          done(page);
+        } catch (error) {
+          fail(error);
+        }
+      },
+    );
+    request.on('error', fail);
+  });
+}
