@@ -1,5 +1,6 @@
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { calendarOf } from '../events/state';
 import { World } from '../world';
 import { chatsOf } from './state';
 
@@ -112,14 +113,105 @@ it('lets managers write to many people, others to their teams and to anybody alo
   expect(copies.filter(({ broadcastMessage }) => broadcastMessage)).toHaveLength(1);
 });
 
-it('brings a child’s guardians into a chat with the child', async () => {
+describe('a child is never alone in a conversation', () => {
+  const people = (world: World, id: number) =>
+    (chatsOf(world).all.get(id)?.members ?? [])
+      .filter(({ removedDateTimestamp }) => removedDateTimestamp === -1)
+      .map(({ userAccountId }) => world.accounts.get(userAccountId)?.firstName)
+      .sort();
+
+  it('has who answers for it there as long as it is', async () => {
+    const { ask, world } = server();
+    const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+    const wish = { localId: 1, userAccountIds: [sami], title: '', image: '', labels: null };
+    const alone = await ask('Bo Li', 'createConversation', wish);
+    expect(people(world, alone.conversationId)).toEqual(['Bo', 'Noor', 'Sami']);
+    const { members } = chatsOf(world).all.get(alone.conversationId)!;
+    expect(members.find(({ primaryUser }) => primaryUser)?.firstName).toBe('Sami');
+
+    const group = { ...wish, conversationType: 'Group', title: 'Bibs' };
+    const { conversationId } = await ask('Tomasz Quill', 'createConversation', group);
+    const remove = (targetUserAccountId?: number) =>
+      ask('Tomasz Quill', 'conversationRemoveUser', { conversationId, targetUserAccountId });
+    expect(await remove(noor)).toContain('as long as the child');
+    await remove(sami);
+    await remove(noor);
+    expect(people(world, conversationId)).toEqual(['Tomasz']);
+  });
+
+  it('also in a club that somebody made to write to it', async () => {
+    const { ask, world } = server();
+    const [sami, wren] = ['Sami Haddad', 'Wren Ito'].map((name) => world.personNamed(name));
+    world.clubs.set('trap', { ...world.clubs.get('tern')!, club: 'trap', addressBookId: 999 });
+    world.join('trap', wren!.userAccountId, { administrator: true });
+    world.join('trap', sami!.userAccountId, { entered: { ...sami!, dob: '' } });
+    const wish = { club: 'trap', localId: 1, userAccountIds: [sami!.userAccountId], title: '', image: '' };
+    const { conversationId } = await ask('Wren Ito', 'createConversation', wish);
+    // His mother isn't in that club, and finds it where he plays.
+    const all = { syncTimestamp: -1, clubs: ['saltmarsh'] };
+    const { conversations } = await ask('Noor Haddad', 'syncConversations', all);
+    const shown = conversations.find(
+      (one: { conversationId: number }) => one.conversationId === conversationId,
+    );
+    expect(shown.addressBookId).toBe(world.clubs.get('saltmarsh')?.addressBookId);
+  });
+
+  it('and hears no more of who is out of the club', async () => {
+    const { ask, world } = server();
+    const [sami, wren] = ['Sami Haddad', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
+    const write = async (to?: number) => {
+      const wish = { localId: 1, userAccountIds: [to], title: '', image: '' };
+      return ask('Tomasz Quill', 'createConversation', wish);
+    };
+    const [child, adult] = [await write(sami), await write(wren)];
+    world.leave('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
+    expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...child })).toContain('no longer');
+    expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...adult })).toMatchObject({ sentLocal: 5 });
+  });
+});
+
+it('tells who left a group nothing of its later title and people', async () => {
+  const { ask, chat, world } = server();
+  const { key } = chat('Tour committee');
+  const wren = world.personNamed('Wren Ito').userAccountId;
+  await ask('Noor Haddad', 'conversationRemoveUser', { ...key, targetUserAccountId: wren });
+  await ask('Noor Haddad', 'updateConversation', { ...key, title: 'Wren’s surprise party', description: '' });
+  const bo = world.personNamed('Bo Li').userAccountId;
+  await ask('Noor Haddad', 'conversationAddUser', { ...key, targetUserAccountId: bo });
+  const { title, conversationUsers } = await ask('Wren Ito', 'getConversation', key);
+  expect(title).toBe('Tour committee');
+  expect(
+    conversationUsers.map(({ userAccountId }: { userAccountId: number }) => userAccountId),
+  ).not.toContain(bo);
+});
+
+it('lets only the team of a match, and who manages it, start its chat', async () => {
   const { ask, world } = server();
-  const sami = world.personNamed('Sami Haddad').userAccountId;
-  const wish = { localId: 1, userAccountIds: [sami], title: '', image: '', labels: null };
-  const { conversationId } = await ask('Bo Li', 'createConversation', wish);
-  const { members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
-  expect(members.map(({ firstName }) => firstName).sort()).toEqual(['Bo', 'Noor', 'Sami']);
-  expect(members.find(({ primaryUser }) => primaryUser)?.firstName).toBe('Sami');
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const match = [...calendarOf(world, 'saltmarsh').events.values()].find(
+    ({ contactLabelIds, eventType }) => contactLabelIds.includes(otters.teamId) && eventType === 'Fixture',
+  )!;
+  const wish = { localId: 1, userAccountIds: [], title: 'Saturday', conversationType: 'SelectedTeam' };
+  const asked = { ...wish, eventFixtureId: match.eventFixtureId };
+  expect(await ask('Tomasz Quill', 'createConversation', asked)).toContain('Only the team');
+  expect(await ask('Oluwaseun Adébáyò-Fairweather', 'createConversation', asked)).toMatchObject({
+    localId: 1,
+  });
+});
+
+it('lets people answer the polls of their own conversations only', async () => {
+  const { ask, world } = server();
+  const [pollQuestionId] = chatsOf(world).polls.keys();
+  const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
+  const wish = {
+    localId: 1,
+    userAccountIds: [world.personNamed('Bo Li').userAccountId],
+    title: '',
+    image: '',
+  };
+  const own = await ask('Tomasz Quill', 'createConversation', wish);
+  await ask('Tomasz Quill', 'sendMessage', { ...said, ...own, resourceTags });
+  expect(await ask('Tomasz Quill', 'pollById', { pollQuestionId })).toContain('no such');
 });
 
 it('keeps what went to some people out of the club’s news, and mails a copy to who answers for a child', async () => {

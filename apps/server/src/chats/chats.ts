@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { ageOf, isAdult } from '@common/members';
 import type {
   Attachment,
   Conversation,
@@ -8,6 +9,7 @@ import type {
   SessionData,
   SketchData,
 } from '@common/wire/chats';
+import { type File, insist } from '../handlers';
 import type { World } from '../world';
 
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
@@ -28,6 +30,8 @@ export interface Chat {
   changed: Map<number, number>;
   /** Who has put it back to the unread ones. */
   markedUnread: Set<number>;
+  /** Title and people as they were when somebody left, who hears of no later ones. */
+  leftAt: Map<number, Pick<Chat, 'record' | 'members'>>;
 }
 
 export type NewMessage = Partial<ConversationMessage> & { userAccountId: number };
@@ -39,7 +43,7 @@ export class Chats {
   readonly sketches = new Map<number, SketchData>();
   readonly sessions = new Map<number, SessionData>();
   /** Pictures that groups were given. */
-  readonly images = new Map<string, Buffer>();
+  readonly images = new Map<string, File>();
 
   constructor(private readonly world: World) {}
 
@@ -69,16 +73,49 @@ export class Chats {
       edited: time,
       changed: new Map(),
       markedUnread: new Set(),
+      leftAt: new Map(),
     };
-    for (const id of new Set(userIds)) this.join(chat, id, time);
+    for (const id of this.withGuardians(club, userIds)) this.enter(chat, id, time);
     this.all.set(conversationId, chat);
     return chat;
   }
 
-  /** Puts somebody into a conversation, or back into it. */
+  /** Puts somebody into a conversation, or back into it, and with a child who answers for it. */
   join(chat: Chat, userAccountId: number, time = Date.now()): ConversationUser {
+    const [joined] = this.withGuardians(chat.club, [userAccountId]).map((id) => this.enter(chat, id, time));
+    return joined as ConversationUser;
+  }
+
+  /** These people, and then who answers for the children among them: a child is never alone in a conversation. */
+  withGuardians(club: string, userIds: number[]): number[] {
+    return [...new Set([...userIds, ...userIds.flatMap((id) => this.guardiansOf(club, id))])];
+  }
+
+  isChild(club: string, userAccountId: number): boolean {
+    const age = ageOf(this.world.accounts.get(userAccountId)?.dob);
+    return age === 'Unknown' ? this.guardiansOf(club, userAccountId).length > 0 : !isAdult(age);
+  }
+
+  /** In this club, and in those that knew the child before: anybody can make a club and enter it there. */
+  private guardiansOf(club: string, userAccountId: number): number[] {
+    const { world } = this;
+    const age = ageOf(world.accounts.get(userAccountId)?.dob);
+    if (club === support.club || (age !== 'Unknown' && isAdult(age))) return [];
+    const here = world.membership(club, userAccountId);
+    const before = world.trustedBy(userAccountId).filter(({ joined }) => !here || joined < here.joined);
+    return [here, ...before].flatMap((member) => member?.guardianIds ?? []);
+  }
+
+  private answersFor({ club, members }: Chat, userAccountId: number): boolean {
+    return members.some(
+      (member) => takesPart(member) && this.guardiansOf(club, member.userAccountId).includes(userAccountId),
+    );
+  }
+
+  private enter(chat: Chat, userAccountId: number, time: number): ConversationUser {
     const known = chat.members.find((member) => member.userAccountId === userAccountId);
     chat.edited = time;
+    chat.leftAt.delete(userAccountId);
     if (known) {
       if (!takesPart(known)) Object.assign(known, { joinedDateTimestamp: time, removedDateTimestamp: -1 });
       return known;
@@ -107,22 +144,34 @@ export class Chats {
 
   /** Takes somebody out of it. What was written until then they may go on reading. */
   leave(chat: Chat, member: ConversationUser): void {
+    const { userAccountId } = member;
+    insist(!this.answersFor(chat, userAccountId), 'Who answers for a child stays as long as the child does');
     const now = Date.now();
+    chat.leftAt.set(userAccountId, {
+      record: { ...chat.record },
+      members: chat.members.map((other) => ({ ...other })),
+    });
     member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
     chat.edited = now;
   }
 
-  /** Who is no longer in the club reads no more of what its groups write. */
+  /** Who is no longer in the club reads no more of what its groups write, and writes to no child. */
   leaveClub(club: string, userAccountId: number): void {
     for (const chat of this.all.values()) {
-      if (chat.club !== club || chat.record.conversationType === 'Standard') continue;
-      const member = chat.members.find((other) => other.userAccountId === userAccountId);
-      if (member && takesPart(member)) this.leave(chat, member);
+      const { record, members } = chat;
+      const member = members.find((other) => other.userAccountId === userAccountId);
+      if (chat.club !== club || !member || !takesPart(member)) continue;
+      const isForAdults = members.every((other) => !this.isChild(club, other.userAccountId));
+      const goesOn = record.conversationType === 'Standard' && isForAdults;
+      if (!goesOn && !this.answersFor(chat, userAccountId)) this.leave(chat, member);
     }
   }
 
   /** Adds a message behind the last one. */
   add(chat: Chat, message: NewMessage, time = Date.now()): ConversationMessage {
+    const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
+    // Who has come to answer for a child since then reads it, too.
+    for (const id of this.withGuardians(chat.club, present).slice(present.length)) this.enter(chat, id, time);
     const last = chat.messages.at(-1);
     const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
     // Who has just joined sees it, and the order of the ids is that of the times.
@@ -155,12 +204,14 @@ export class Chats {
     return added;
   }
 
-  delivered(chat: Chat, member: ConversationUser, id: number, time = Date.now()): void {
+  delivered({ messages }: Chat, member: ConversationUser, named: number, time = Date.now()): void {
+    const id = Math.min(named, messages.at(-1)?.conversationMessageId ?? 0);
     if (id <= member.deliveredId) return;
     Object.assign(member, { deliveredId: id, deliveredDateTimestamp: time });
   }
 
-  viewed(chat: Chat, member: ConversationUser, id: number, time = Date.now()): void {
+  viewed(chat: Chat, member: ConversationUser, named: number, time = Date.now()): void {
+    const id = Math.min(named, chat.messages.at(-1)?.conversationMessageId ?? 0);
     this.delivered(chat, member, id, time);
     chat.markedUnread.delete(member.userAccountId);
     if (id > member.viewedId) Object.assign(member, { viewedId: id, viewedDateTimestamp: time });
@@ -193,15 +244,25 @@ export class Chats {
     const own = chat.members.find((member) => member.userAccountId === userId);
     const seen = this.seenBy(chat, userId);
     const latest = seen.at(-1);
+    const { record, members } = chat.leftAt.get(userId) ?? chat;
+    const { addressBookId = record.addressBookId } = this.world.clubs.get(this.clubFor(chat, userId)) ?? {};
     return {
-      ...chat.record,
-      conversationUsers: chat.members.map(withoutOwnMarks),
+      ...{ ...record, addressBookId },
+      conversationUsers: members.map(withoutOwnMarks),
       ...(own && { userConversationData: { ...own } }),
       messages: [],
       latestMessage: latest ? this.showMessage(chat, latest, userId) : null,
       latestMessageId: latest?.conversationMessageId ?? null,
       newMessages: this.countNew(chat, own, seen),
     };
+  }
+
+  /** Where somebody finds it. Parents may not be in the club that writes to their child: they have it in the child's. */
+  clubFor({ club, members }: Chat, userId: number): string {
+    if (!this.world.clubs.has(club) || this.world.membership(club, userId)) return club;
+    const isChilds = (other: string) =>
+      members.some((one) => this.world.membership(other, one.userAccountId)?.guardianIds.includes(userId));
+    return this.world.clubsOf(userId).find((other) => isChilds(other.club))?.club ?? club;
   }
 
   /** What was written while a person took part. */
@@ -269,7 +330,7 @@ const isNews = ({ userAccountId, deleted = -1, statusMessage }: ConversationMess
 export const takesPart = ({ removedDateTimestamp }: ConversationUser) => removedDateTimestamp === -1;
 
 /** Whether somebody archived or muted a conversation is nobody else's business. */
-function withoutOwnMarks(member: ConversationUser): ConversationUser {
+export function withoutOwnMarks(member: ConversationUser): ConversationUser {
   const shown = { ...member };
   for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) delete shown[mark];
   return shown;

@@ -1,9 +1,11 @@
 import { fullName } from '@common/members';
-import type { ChatsMethods, NewConversation } from '@common/wire/chats';
-import { linkChat, selectedFor } from '../events/state';
+import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
+import { target } from '../contacts/members';
+import { linkChat, membersOn, selectedFor } from '../events/state';
+import { EventView } from '../events/view';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { type Access, reading, takingPart } from './access';
-import { type Chat, type Chats, support, takesPart } from './chats';
+import { type Chat, type Chats, support, takesPart, withoutOwnMarks } from './chats';
 import { oneToOne } from './messages';
 import { chatsOf } from './state';
 
@@ -15,7 +17,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     return {
       conversations: chats
         .of(userId)
-        .filter(({ club, edited }) => clubs.includes(club) && edited >= syncTimestamp)
+        .filter((chat) => chat.edited >= syncTimestamp && clubs.includes(chats.clubFor(chat, userId)))
         .map((chat) => chats.show(chat, userId)),
     };
   }),
@@ -47,11 +49,12 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const member = session.world.membership(chat.club, targetUserAccountId);
     insist(member && !member.waiting, 'There is no such member');
     insist(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
-    const conversationUser = chats.join(chat, targetUserAccountId);
-    return {
-      conversationUser,
-      guardianConversationUsers: member.guardianIds.map((id) => chats.join(chat, id)),
-    };
+    chats.join(chat, targetUserAccountId);
+    const family = chats.withGuardians(chat.club, [targetUserAccountId]);
+    const [conversationUser, ...guardianConversationUsers] = family.flatMap((id) =>
+      chat.members.filter(({ userAccountId }) => userAccountId === id).map(withoutOwnMarks),
+    ) as [ConversationUser];
+    return { conversationUser, guardianConversationUsers };
   }),
 
   conversationRemoveUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
@@ -60,7 +63,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const leaving = chat.members.find(({ userAccountId }) => userAccountId === targetUserAccountId);
     insist(leaving && takesPart(leaving), 'There is no such member');
     chats.leave(chat, leaving);
-    return { conversationUser: leaving };
+    return { conversationUser: withoutOwnMarks(leaving) };
   }),
 
   reportConversation: allow('account', ({ conversationId, description }, session) => {
@@ -124,8 +127,8 @@ function create(chats: Chats, wish: NewConversation, session: Session): Chat {
   const others = wish.userAccountIds.filter((id) => id !== userId);
   const isStandard = !wish.conversationType && !wish.contactLabelIds?.length;
   if (isStandard && others.length === 1) {
-    insist(world.membership(club, others[0] as number), 'There is no such member');
-    return oneToOne(chats, session, others[0] as number);
+    const { member: other } = target(session, others[0] as number);
+    return oneToOne(chats, session, other.userAccountId);
   }
 
   const labels = wish.contactLabelIds ?? [];
@@ -147,17 +150,25 @@ function create(chats: Chats, wish: NewConversation, session: Session): Chat {
     const isOn = member.roles.some(({ teamId }) => teamId === id) || session.manages(id);
     insist(isOn, 'Only members of a team can start its chat');
   }
-  const team = world.members(club).filter(({ roles }) => roles.some(({ teamId }) => labels.includes(teamId)));
+  const team = membersOn({ world, club }, labels);
   const picked = eventFixtureId ? selectedFor({ world, club }, eventFixtureId) : [];
+  if (eventFixtureId) {
+    const view = new EventView(session);
+    const isOfTeam = picked.some((id) => session.speaksFor(id));
+    insist(
+      isOfTeam || view.manages(view.find(eventFixtureId)),
+      'Only the team of the event can start its chat',
+    );
+  }
   const people = [userId, ...others, ...picked, ...team.map(({ userAccountId }) => userAccountId)];
-  const guardians = people.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
-  const all = new Set([...people, ...guardians]);
   insist(
-    [...all].every((id) => world.membership(club, id) && !world.membership(club, id)?.waiting),
+    people.every((id) => world.membership(club, id) && !world.membership(club, id)?.waiting),
     'There is no such member',
   );
-  if (all.size > MOST_MEMBERS) throw new Refusal('Too many people in the chat', { message: '256 users' });
-  const chat = chats.start(club, [...all], {
+  if (chats.withGuardians(club, people).length > MOST_MEMBERS) {
+    throw new Refusal('Too many people in the chat', { message: '256 users' });
+  }
+  const chat = chats.start(club, people, {
     title,
     ...(image && { image }),
     creatorId: userId,

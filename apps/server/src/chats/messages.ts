@@ -143,9 +143,9 @@ const presence = ({ chat, own }: Access) => ({
   userAccountId: own.userAccountId,
 });
 
-/** What the sender decides of a message; the rest is the server's. */
+/** What the sender decides of a message; the rest is the server's, such as the poll that it holds. */
 function content(message: OutgoingMessage, session: Session): NewMessage {
-  const { message: text, sentLocal, localId, quotedMessageId, resourceTags, toBot } = message;
+  const { message: text, sentLocal, localId, quotedMessageId, toBot } = message;
   const attachments = message.attachments.map((attachment) => {
     const { contentType, contentId, attachmentLocalId } = attachment;
     const file = fileOfMessage(attachment, session);
@@ -156,7 +156,7 @@ function content(message: OutgoingMessage, session: Session): NewMessage {
     userAccountId: session.userId,
     message: text,
     statusMessage: message.statusMessage === true,
-    ...{ sentLocal, localId, attachments, quotedMessageId, resourceTags, toBot },
+    ...{ sentLocal, localId, attachments, quotedMessageId, toBot },
   };
 }
 
@@ -238,7 +238,7 @@ function postToEach(
     broadcastConversationMessage: record,
   };
   // Whoever answers for a child reads it in the child's chat, and needs no other.
-  const readsAlong = new Set(people.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));
+  const readsAlong = new Set(people.flatMap((id) => chats.withGuardians(club, [id]).slice(1)));
   const reached = isTest ? [] : people.filter((id) => !readsAlong.has(id));
   const sent = reached.map((id) => {
     const chat = oneToOne(chats, session, id);
@@ -284,16 +284,18 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], title
 
 /** The conversation between the one who asks and somebody else, with the guardians of who is a child. */
 export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
-  const guardianIds = [userId, otherId].flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
-  const people = [...new Set([userId, otherId, ...guardianIds])];
-  const known = [...chats.all.values()].find(
-    ({ record, members, club: other }) =>
-      other === club &&
-      record.conversationType === 'Standard' &&
-      members.length === people.length &&
-      members.every(({ userAccountId }) => people.includes(userAccountId)),
-  );
-  if (known) return known;
+  const pair = [userId, otherId];
+  const people = chats.withGuardians(club, pair);
+  const known = [...chats.all.values()].find(({ record, members, club: other }) => {
+    if (other !== club || record.conversationType !== 'Standard') return false;
+    const ids = members.map(({ userAccountId }) => userAccountId);
+    return pair.every((id) => ids.includes(id)) && ids.every((id) => people.includes(id));
+  });
+  if (known) {
+    // Who was out of the club for a while goes on in the same one.
+    if (!known.members.every(takesPart)) for (const id of people) chats.join(known, id);
+    return known;
+  }
   const chat = chats.start(club, people, {
     conversationType: 'Standard',
     creatorId: userId,
@@ -301,8 +303,7 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
     image: world.personIn(club, otherId)?.portraitSource ?? '',
   });
   for (const member of chat.members) {
-    const isChild = !!world.membership(club, member.userAccountId)?.guardianIds.length;
-    if (isChild) member.primaryUser = true;
+    if (chats.isChild(club, member.userAccountId)) member.primaryUser = true;
   }
   return chat;
 }

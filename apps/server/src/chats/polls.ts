@@ -1,4 +1,4 @@
-import type { ChatsMethods, PollNews, PollQuestion } from '@common/wire/chats';
+import type { ChatsMethods, ConversationMessage, PollNews, PollQuestion } from '@common/wire/chats';
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { type Access, takingPart, tell } from './access';
 import { takesPart } from './chats';
@@ -64,9 +64,9 @@ export const pollHandlers: Handlers<ChatsMethods> = {
 };
 
 /** The message in which the person may answer, in one of their conversations. */
-function asking(session: Session, isIt: (message: Access['chat']['messages'][number]) => boolean) {
+function asking(session: Session, isIt: (message: ConversationMessage) => boolean) {
   for (const chat of chatsOf(session.world).of(session.userId)) {
-    const message = chat.messages.find(isIt);
+    const message = chatsOf(session.world).seenBy(chat, session.userId).find(isIt);
     if (message) return { access: takingPart(chat.record, session), message };
   }
   insist(false, 'There is no such message');
@@ -75,8 +75,8 @@ function asking(session: Session, isIt: (message: Access['chat']['messages'][num
 function find(session: Session, pollQuestionId: number) {
   const poll = chatsOf(session.world).polls.get(pollQuestionId);
   insist(poll, 'There is no such poll');
-  const holds = (message: Access['chat']['messages'][number]) =>
-    !!message.resourceTags?.some(
+  const holds = ({ resourceTags, broadcastConversationMessage: sentToAll }: ConversationMessage) =>
+    [...(resourceTags ?? []), ...(sentToAll?.resourceTags ?? [])].some(
       ({ targetType, targetId }) => targetType === 'POLL_QUESTION' && targetId === pollQuestionId,
     );
   return { poll, ...asking(session, holds) };

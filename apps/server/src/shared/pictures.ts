@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { cleanFileName, uploadFault } from '@common/uploads';
+import { cleanFileName } from '@common/uploads';
 import { keepLabel } from '../contacts/labels';
 import { labelsOf } from '../contacts/records';
 import { now } from '../events/events';
@@ -8,7 +8,7 @@ import { EventView } from '../events/view';
 import { insist, type Paths, Session } from '../handlers';
 import { areaState, type World } from '../world';
 import { managesMedia } from './media';
-import { storageOf } from './storage';
+import { croppedPicture, storageOf } from './storage';
 import { mayBringFiles, mayEditSite } from '../website/rights';
 
 /** Who made the masks of pictures, by their path. */
@@ -17,10 +17,7 @@ const makersOf = areaState(() => new Map<string, number>());
 /** Cropped pictures of people, events and websites: base64, escaped once more by the app. */
 export const picturePaths = (world: World): Paths => {
   const keep = (path: string, text = '') => {
-    const content = Buffer.from(decodeURIComponent(text), 'base64');
-    const start = content.subarray(0, 4).toString('latin1');
-    const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
-    insist(!uploadFault(type, content.length), 'This is no picture');
+    const { type, content } = croppedPicture(text);
     storageOf(world).save(path, type, content);
     return `/storage/${path}`;
   };
@@ -69,14 +66,16 @@ export const picturePaths = (world: World): Paths => {
       const session = club && new Session(world, userId, club.club);
       insist(session && !session.member.waiting, 'You are not in this club');
       const makers = makersOf(world);
-      const [path, before] = [fileName, replaces].map((name) => {
+      const theirs = (name: string) => {
         const at = `masks/${addressBookId}/${cleanFileName(name)}`;
         const isTheirs = [undefined, userId].includes(makers.get(at)) || managesMedia(session);
         insist(isTheirs, 'This is another member’s');
         return at;
-      }) as [string, string];
+      };
+      const path = theirs(fileName);
+      const before = replaces ? theirs(replaces) : path;
       const fullUrl = keep(path, imageData);
-      if (replaces && before !== path) storageOf(world).remove(before);
+      if (before !== path) storageOf(world).remove(before);
       makers.set(path, userId);
       return { fullUrl };
     },

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { largestUpload, uploadFault, type UploadKind, uploadKind, uploadPart } from '@common/uploads';
 import sharp from 'sharp';
-import { File, type Paths, StatusRefusal } from '../handlers';
+import { File, insist, type Paths, StatusRefusal } from '../handlers';
 import { areaState, type World } from '../world';
 
 interface Upload {
@@ -165,6 +165,15 @@ function isWhatItSays(type: string, content: Buffer): boolean {
   if (kind === 'video') return start.slice(4, 8) === 'ftyp' || /^(\x1aE\xdf\xa3|OggS)/.test(start);
   if (/svg/.test(type)) return /<svg[\s>]/.test(start);
   return /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s.test(start) || start.slice(4, 8) === 'ftyp';
+}
+
+/** A picture that somebody has cropped: base64, escaped once more by the app. */
+export function croppedPicture(text = ''): File {
+  const content = Buffer.from(decodeURIComponent(text), 'base64');
+  const start = content.subarray(0, 4).toString('latin1');
+  const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
+  insist(!uploadFault(type, content.length), 'This is no picture');
+  return new File(type, content);
 }
 
 export const storagePaths = (world: World): Paths => {
