@@ -1,5 +1,5 @@
 import { eventsOf } from '../../apps/server/src/events/state';
-import { madeInvoices } from '../../apps/server/src/payments/invoices/made';
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -25,7 +25,7 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   await page.getByRole('button', { name: 'By card', exact: true }).click();
   await page.getByRole('button', { name: 'Pay £50.00', exact: true }).click();
   await expect(tickets.getByText('Noor Haddad, Ada Lovelace', { exact: true })).toBeVisible();
-  const made = madeInvoices(server.world)('saltmarsh').filter(({ amount }) => amount === 50);
+  const made = ledgerOf(server.world)('saltmarsh').live(({ amount }) => amount === 50);
   expect(made.map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
 });
 

@@ -13,10 +13,10 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
 /** Whoever owed something before doesn't any more. */
 function clear(world: World) {
-  for (const invoice of ledgerOf(world)('saltmarsh').standing) {
-    if (invoice.paidTimestamp !== -1) continue;
-    const paid = { paidTimestamp: 1, paymentType: 'CASH', paidById: invoice.userAccountId };
-    Object.assign(invoice, paid, { goCardlessStatus: null });
+  const ledger = ledgerOf(world)('saltmarsh');
+  for (const { stripeInvoiceId, userAccountId } of ledger.live((one) => one.paidTimestamp === -1)) {
+    const paid = { paidTimestamp: 1, paymentType: 'CASH', goCardlessStatus: null } as const;
+    ledger.change(stripeInvoiceId, { ...paid, paidById: userAccountId }, { userId: userAccountId });
   }
 }
 
@@ -40,7 +40,7 @@ function ask(world: World, title: string, people: string[]): Invoice[] {
 function addEmptyCard(world: World) {
   const card = { number: '4000000000009995', expMonth: 3, expYear: 2040, cvc: '123' };
   const noor = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
-  ownWallet(noor, true).add(providerOf(world).save(card));
+  ownWallet(noor).add(providerOf(world).save(card));
 }
 
 /** The club takes direct debits, too. */

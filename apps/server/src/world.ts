@@ -106,6 +106,8 @@ export interface WorldOptions {
   size?: 'usual' | 'big';
   /** Credentials come from it, so they stay valid over a restart with the same key. */
   key?: string;
+  /** No real money moves: cards for trying out pay, and administrators may do as if something were paid. */
+  testPayments?: boolean;
 }
 
 /** Codes are short enough to be guessed. */
@@ -123,6 +125,7 @@ export class World {
   /** Who has come for the first time, and opened no club yet. */
   private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
+  readonly testPayments: boolean;
   /** Set by the server while it has connections. */
   deliver: (push: Delivery) => unknown = () => 0;
   /** The names of a person's connections, one for each device that is there now. */
@@ -149,8 +152,9 @@ export class World {
   /** One-time codes, those that were used or are too old included. */
   readonly codes = new Map<string, { about: unknown; until: number; used: boolean }>();
 
-  constructor({ size = 'usual', key = randomUUID() }: WorldOptions = {}) {
+  constructor({ size = 'usual', key = randomUUID(), testPayments = false }: WorldOptions = {}) {
     this.size = size;
+    this.testPayments = testPayments;
     this.key = key;
     seedClubs(this);
     this.begun = new Set(this.clubs.keys());

@@ -69,7 +69,11 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 };
 
 /** Who answers for a player hears what the team is told, also when somebody else put the player there. */
-export function bringGuardians({ world, club }: Session, member: Member, teamId: number): void {
+export function bringGuardians(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  member: Member,
+  teamId: number,
+): void {
   const { userAccountId, guardianIds } = member;
   const age = ageOf(world.personIn(club, userAccountId)?.dob);
   if (typeof age === 'number' && isAdult(age)) return;

@@ -1,60 +1,24 @@
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product, SentConcession, SentProduct } from '@common/wire/payments/products';
-import type { Method, Reply, Request } from '@common/wire/wire';
+import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
-import { World } from '../world';
+import { administrator, coach, setUp, treasurer } from '../testing/club-money';
+import type { World } from '../world';
 import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
 import { ledgerOf } from './invoices/ledger';
 
-const treasurer = 'Bo Li';
-const administrator = 'Gwenllian Prys-Abercrombie';
-const coach = 'Oluwaseun Adébáyò-Fairweather';
-
-async function setUp() {
-  const world = new World();
-  const answering = new Answering(world);
-  const id = (name: string) => world.personNamed(name).userAccountId;
-  /** Fails in the words of a refusal. */
-  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
-    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
-    if (responseType === 'error') throw new Error(responseMessage);
-    return responseData;
-  };
-  const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
-  const clubSeasonId = clubSeason?.clubSeasonId ?? 0;
-  const products = async (season = clubSeasonId) =>
-    (await ask(treasurer, 'getStripeClubProducts', { clubSeasonId: season, includeDeleted: false })).products;
-  const named = async (title: string) =>
-    (await products()).find((product) => product.title === title) as Product;
-  const save = async (stripeProduct: Partial<SentProduct>, concessions: SentConcession[] = []) => {
-    const fields = { displayname: null, ...stripeProduct };
-    const request = { stripeProduct: fields, concessions, clubMediaIds: [], livemode: true };
-    return (await ask(treasurer, 'saveStripeProduct', request)).stripeProduct;
-  };
-  /** Asks somebody to pay for a product, as that person, or in another's name. */
-  const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {
-    const target = id(payer);
-    const item = { userAccountId: target, notes: '', ...(amount && { amount }) };
-    const { stripeInvoices } = await ask(by, 'createInvoices', {
-      ...{ targetUserAccountId: target, eventFixtureId: -1, description: 'Test', paymentDueDate: -1 },
-      invoiceItems: [{ ...item, stripeInvoiceProductId: product.currentStripeInvoiceProductId }],
-      livemode: true,
-    });
-    return stripeInvoices;
-  };
-  return { world, id, ask, clubSeasonId, products, named, save, charge };
-}
-
 const one = (invoices: Invoice[]) => invoices[0] as Invoice;
+
+/** Nobody was asked for anything yet. */
+function empty(world: World) {
+  const ledger = ledgerOf(world)('saltmarsh');
+  for (const { stripeInvoiceId } of ledger.live()) ledger.delete(stripeInvoiceId, { userId: 0 });
+}
 
 it('gives a product a new price when it is changed, and keeps what was asked before', async () => {
   const { save, charge, named, ask } = await setUp();
@@ -326,10 +290,9 @@ it('keeps a credit for a member who owes nothing', async () => {
 
 it('counts what came as the club’s income: by card without its fee, and no credits', async () => {
   const { ask, charge, id, named, world } = await setUp();
-  const { standing } = ledgerOf(world)('saltmarsh');
-  standing.length = 0;
+  empty(world);
   const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
-  ownWallet({ world, userId: id('Wren Ito') } as Session, true).add(providerOf(world).save(card));
+  ownWallet({ world, userId: id('Wren Ito') } as Session).add(providerOf(world).save(card));
   const [bottle, hoodie] = [await named('Water bottle'), await named('Club hoodie')];
   const bought = [bottle, hoodie, bottle, bottle].map((product) => charge(product, 'Wren Ito'));
   const [first, second, third, fourth] = (await Promise.all(bought)).map(one) as [
@@ -361,7 +324,7 @@ it('counts what came as the club’s income: by card without its fee, and no cre
 
 it('tells a team what its members paid for an evening of their whole section, without what a credit settled', async () => {
   const { ask, clubSeasonId, id, named, world } = await setUp();
-  ledgerOf(world)('saltmarsh').standing.length = 0;
+  empty(world);
   const quiz = [...calendarOf(world, 'saltmarsh').events.values()].find(({ title }) => /Quiz/.test(title))!;
   const ticket = (await named('Social evening')).currentStripeInvoiceProductId;
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;

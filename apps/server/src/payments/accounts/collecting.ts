@@ -1,41 +1,66 @@
+import { isCredit } from '@common/invoices';
+import { fromMinor, inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { Contacts } from '../../contacts/records';
 import { insist, type Session } from '../../handlers';
-import { markPaid } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
-import { madeInvoices } from '../invoices/made';
+import { ledgerOf, totalOf } from '../invoices/ledger';
 
-/** Takes a month's payment from the card of who pays for the member, and says how that went. */
-export function takeStatement(
-  statement: AutoPayStatement,
-  livemode: boolean,
-  session: Session,
-): AutoPayStatement {
+/** Takes a month's payment from the card of who has agreed to pay for the member, and says how that went. */
+export function takeStatement(statement: AutoPayStatement, session: Session): AutoPayStatement {
   const { world, club, clubRecord } = session;
-  const member = world.membership(club, statement.userAccountId);
-  const userAccountId = member?.guardianIds[0] ?? statement.userAccountId;
-  const card = walletIn(session, userAccountId, livemode).paying;
+  const ledger = ledgerOf(world)(club);
+  const open = statement.stripeInvoices
+    .map(({ stripeInvoiceId }) => ledger.latest(stripeInvoiceId))
+    .filter(
+      (invoice) => invoice?.paidTimestamp === -1 && !((invoice.deletedTimestamp ?? -1) > 0),
+    ) as Invoice[];
+  const bills = open.filter((invoice) => !isCredit(invoice));
+  const credits = open.filter(isCredit);
+  insist(bills.length, 'There is nothing left to take');
+  const { address } = new Contacts(world, club).find(statement.userAccountId) ?? {};
+  const payerId = address?.autoPayerId ?? 0;
+  insist(payerId > 0, 'Nobody has agreed to pay this every month');
+  const limit = address?.autoPayLimit || clubRecord.autoPayLimit || 0;
+  const { amount } = totalOf(open);
+  insist(amount <= limit, 'This is more than may be taken in a month');
+  const paid = (stripeInvoices: Invoice[]) => ({ ...statement, paid: Date.now(), info: '', stripeInvoices });
+
+  // What is left of the credits stays the member's.
+  if (amount <= 0) {
+    const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
+    let due = inMinor(sumOf(bills.map((bill) => bill.amount)));
+    const used = credits.flatMap((credit) => {
+      const part = Math.min(due, inMinor(credit.amount));
+      due -= part;
+      const rest = fromMinor(inMinor(credit.amount) - part);
+      if (!part) return [];
+      return ledger.change(
+        credit.stripeInvoiceId,
+        rest ? { amount: rest, amountCash: rest } : fields,
+        session,
+      );
+    });
+    const settled = bills.map((bill) =>
+      ledger.change(bill.stripeInvoiceId, { ...fields, paidById: payerId, goCardlessStatus: null }, session),
+    );
+    return paid([...settled, ...used.filter(({ paidTimestamp }) => paidTimestamp > 0)]);
+  }
+
+  const card = walletIn(session, payerId).paying;
   insist(card, 'There is no card to take it from');
-  const ids = new Set(
-    statement.stripeInvoices
-      .filter(({ deleted = -1, paidTimestamp }) => deleted === -1 && paidTimestamp === -1)
-      .map(({ stripeInvoiceId }) => stripeInvoiceId),
-  );
-  insist(ids.size, 'There is nothing left to take');
+  for (const invoice of bills) ledger.endPayment(invoice);
   const account = String(clubRecord.stripeConnectedAccountId ?? 0);
-  const payment = { amount: statement.invoiceTotal / 100, currency: clubRecord.currency, account };
-  const { id, status, error } = providerOf(world).charge({ userAccountId, livemode }, card.stripeId, payment);
-  if (status !== 'succeeded') {
-    return {
-      ...statement,
-      failed: Date.now(),
-      info: error ?? 'The bank wants to ask the owner of the card.',
-    };
+  const payment = providerOf(world).charge(payerId, card.stripeId, { ...totalOf(open), account });
+  if (payment.status !== 'succeeded') {
+    const info = payment.error ?? 'The bank wants to ask the owner of the card.';
+    providerOf(world).giveUp(payment.id);
+    return { ...statement, failed: Date.now(), info };
   }
-  const invoices = madeInvoices(world)(club).filter(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  for (const invoice of invoices) {
-    invoice.stripeTransactionId = id;
-    markPaid(invoice, session);
+  for (const { stripeInvoiceId } of open) {
+    ledger.note(stripeInvoiceId, { stripeTransactionId: payment.id });
   }
-  return { ...statement, paid: Date.now(), info: '', stripeInvoices: invoices };
+  return paid(ledger.settle(payment));
 }

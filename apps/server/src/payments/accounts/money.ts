@@ -2,7 +2,7 @@ import type { AccountsMethods } from '@common/wire/payments/accounts';
 import { allow, File, type Handlers, insist, type Paths, type Session } from '../../handlers';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
-import { madeInvoices } from '../invoices/made';
+import { ledgerOf } from '../invoices/ledger';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
 
@@ -140,7 +140,10 @@ function replace(
   id: number,
   next: number,
 ): void {
-  const unpaid = madeInvoices(world)(club).filter(({ paidTimestamp }) => paidTimestamp === -1);
-  for (const one of [clubRecord, ...unpaid]) if (one[field] === id) one[field] = next;
+  const ledger = ledgerOf(world)(club);
+  for (const invoice of ledger.live((one) => one.paidTimestamp === -1 && one[field] === id)) {
+    ledger.note(invoice.stripeInvoiceId, { [field]: next });
+  }
+  if (clubRecord[field] === id) clubRecord[field] = next;
   clubRecord.lastEditedTimestamp = Date.now();
 }

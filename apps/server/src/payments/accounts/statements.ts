@@ -5,9 +5,9 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { at, day } from '../../demo/tools';
+import type { Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { ledgerOf } from '../invoices/ledger';
-import { madeInvoices } from '../invoices/made';
 import { seasonId } from '../products/seasons';
 
 /** All statements by their id. In the demo Noor objects to one line of hers. */
@@ -19,12 +19,16 @@ export const statementsOf = areaState((world) => {
 });
 
 /** As it is after what a treasurer changed about its invoices, or took off it. */
-export function upToDate(statement: AutoPayStatement): AutoPayStatement {
+export function upToDate(
+  statement: AutoPayStatement,
+  { world, club }: Pick<Session, 'world' | 'club'>,
+): AutoPayStatement {
   if (statement.paid > 0) return statement;
-  const stripeInvoices = statement.stripeInvoices.map((invoice) => ({
-    ...invoice,
-    deleted: invoice.deletedTimestamp ?? -1,
-  }));
+  const ledger = ledgerOf(world)(club);
+  const stripeInvoices = statement.stripeInvoices.map((known) => {
+    const invoice = ledger.latest(known.stripeInvoiceId) ?? known;
+    return { ...invoice, deleted: invoice.deletedTimestamp ?? -1 };
+  });
   // Also who has paid one of them by hand doesn't pay it again.
   const live = stripeInvoices.filter((invoice) => invoice.deleted === -1 && invoice.paidTimestamp === -1);
   return {
@@ -43,7 +47,8 @@ function monthlyStatements(
   { club, dravoVoucherId, autoPayLimit = 0 }: ClubRecord,
 ): AutoPayStatement[] {
   const months = new Map<string, Invoice[]>();
-  for (const invoice of madeInvoices(world)(club)) {
+  const ledger = ledgerOf(world)(club);
+  for (const invoice of ledger.live()) {
     const { userAccountId, paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } =
       invoice;
     if (amount > autoPayLimit) continue;
@@ -52,15 +57,14 @@ function monthlyStatements(
     const key = `${userAccountId} ${isLate ? -1 : monthOf(paidTimestamp)}`;
     months.set(key, [...(months.get(key) ?? []), invoice]);
   }
-  return [...months].map(([key, stripeInvoices]) => {
+  return [...months].map(([key, found]) => {
     const [userAccountId = 0, month = 0] = key.split(' ').map(Number);
     const autoPayStatementId = world.nextId('autoPayStatement');
     const hasFailed = month === -1;
     const linked = hasFailed ? monthOf(Date.now()) : month;
     const taken = linked + 4 * day;
-    for (const invoice of stripeInvoices) {
-      Object.assign(invoice, { autoPayStatementId, ...(hasFailed && { goCardlessStatus: 'FAILED' }) });
-    }
+    const mark = { autoPayStatementId, ...(hasFailed && { goCardlessStatus: 'FAILED' }) };
+    const stripeInvoices = found.map(({ stripeInvoiceId }) => ledger.note(stripeInvoiceId, mark));
     const isDisputed = hasFailed && userAccountId % 2 === 1;
     return {
       ...{ autoPayStatementId, linked, dravoVoucherId, userAccountId, paymentDue: taken },
@@ -88,11 +92,11 @@ function monthOf(time: number): number {
 }
 
 function demoStatement(world: World, club: string, userAccountId: number): AutoPayStatement {
-  const invoices = [
+  const asked = [
     invoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
     invoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
   ];
-  ledgerOf(world)(club).monthly.push(...invoices);
+  const invoices = ledgerOf(world)(club).add(asked, { monthly: true });
   const message = 'I only have one hoodie, and it was a present. Could you have a look?';
   return {
     autoPayStatementId: world.nextId('autoPayStatement'),

@@ -1,166 +1,132 @@
-import { isCalledOff, isCredit } from '@common/invoices';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { isDeepStrictEqual } from 'node:util';
+import { isCalledOff, isCollected, isCredit } from '@common/invoices';
+import { sumOf } from '@common/money';
 import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply, Request } from '@common/wire/wire';
 import { day } from '../../demo/tools';
 import { insist, Refusal, type Session } from '../../handlers';
 import { mandatesOf } from '../accounts/mandates';
-import { ledgerOf } from '../invoices/ledger';
-import { madeInvoices } from '../invoices/made';
+import { ledgerOf, totalOf } from '../invoices/ledger';
+import { takePlaces } from '../invoices/places';
 import { productsOf } from '../products/shelf';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
 
-const sum = (invoices: Invoice[]) => sumOf(invoices.map(({ amount }) => amount));
+const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(({ amount }) => amount));
+const booksOf = ({ world, club }: Session) => ledgerOf(world)(club);
 
 /** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
 export function makePayments(wish: Request<'makePayments'>, session: Session): Reply<'makePayments'> {
-  const { stripeInvoiceIds, livemode, goCardlessMandateId, userTeams = [] } = wish;
-  const invoices = [...new Set(stripeInvoiceIds)].map((id) => payable(session, id));
-  insist(invoices.length, 'There is nothing to pay');
-  if (userTeams.length) for (const invoice of invoices) Object.assign(invoice, { userTeams });
+  const { stripeInvoiceIds, goCardlessMandateId, userTeams = [] } = wish;
+  const ledger = booksOf(session);
+  const ids = [...new Set(stripeInvoiceIds)];
+  insist(ids.length, 'There is nothing to pay');
+  for (const id of ids) payable(session, id);
+  if (userTeams.length) for (const id of ids) ledger.note(id, { userTeams });
 
   // The bank may have agreed to a payment whose end the app never told.
-  const settled = invoices.filter((invoice) => settleAgreed(invoice, session));
-  const open = invoices.filter((invoice) => !settled.includes(invoice));
+  const payments = new Set(ids.map((id) => ledger.find(id).stripeTransactionId ?? ''));
+  for (const id of payments) {
+    const payment = providerOf(session.world).intent(id);
+    if (payment?.status === 'succeeded') ledger.settle(payment);
+  }
+  const asked = ids.map((id) => ledger.find(id));
+  const paid = asked.filter(({ paidTimestamp }) => paidTimestamp > 0);
+  const open = asked.filter((invoice) => !paid.includes(invoice));
+  takePlaces(open, session);
   const { later, now } = defer(open, session);
   const balances = later.length ? { deferredInvoices: later, deferredBalances: balancesOf(session) } : {};
-  if (!now.length) return { paymentsMade: settled, ...balances };
+  if (!now.length) return { paymentsMade: paid, ...balances };
 
-  if (goCardlessMandateId) collect(now, goCardlessMandateId, session);
-  else if (!charge(now, livemode, session)) {
-    const { stripeCustomerId } = ownWallet(session, livemode).customer;
-    const waiting = now.slice(0, 1).map((invoice) => ({ ...invoice, stripeCustomerId }));
-    return {
-      paymentsMade: [...settled, ...waiting],
-      responseMessage: `This payment ${REQUIRES_ACTION}`,
-      ...balances,
-    };
+  if (goCardlessMandateId) {
+    return { paymentsMade: [...paid, ...collect(now, goCardlessMandateId, session)], ...balances };
   }
-  return { paymentsMade: [...settled, ...now], ...balances };
+  const charged = charge(now, session);
+  if (charged.isPaid) return { paymentsMade: [...paid, ...charged.invoices], ...balances };
+  const { stripeCustomerId } = ownWallet(session).customer;
+  const waiting = charged.invoices.slice(0, 1).map((invoice) => ({ ...invoice, stripeCustomerId }));
+  return {
+    paymentsMade: [...paid, ...waiting],
+    responseMessage: `This payment ${REQUIRES_ACTION}`,
+    ...balances,
+  };
 }
 
 /** Marks all that was paid with an intent, once the provider says that it was. */
 export function confirmPaid({ intentId }: Request<'confirmPaidViaClient'>, session: Session): Invoice[] {
-  const intent = providerOf(session.world).intent(intentId);
-  insist(intent?.userAccountId === session.userId, 'There is no such payment');
-  insist(intent.status === 'succeeded', 'The bank has not agreed to this payment');
-  const paid = madeInvoices(session.world)(session.club).filter(
-    ({ stripeTransactionId }) => stripeTransactionId === intentId,
-  );
-  for (const invoice of paid) settleAgreed(invoice, session);
-  return paid;
+  const payment = providerOf(session.world).intent(intentId);
+  insist(payment?.userAccountId === session.userId, 'There is no such payment');
+  return booksOf(session).settle(payment);
 }
 
-export function markPaid(invoice: Invoice, session: Session): void {
-  const now = Date.now();
-  // A credit made the payment less, and brought the club nothing.
-  const isMoney = !isCredit(invoice);
-  const stripeFee = isMoney ? feeFor(invoice, session) : 0;
-  Object.assign(invoice, {
-    ...{ paymentType: isMoney ? 'STRIPE' : 'CREDIT', paidTimestamp: now, editedTimestamp: now },
-    ...{ paidById: session.userId, goCardlessStatus: null, stripeChargeError: undefined, stripeFee },
-    clubIncome: isMoney ? fromMinor(inMinor(invoice.amount) - inMinor(stripeFee)) : 0,
-  });
-  join(invoice, session);
-}
-
-/** What the provider keeps. The fixed part is for the charge, however many invoices are paid with it. */
-function feeFor({ amount, stripeTransactionId: charge }: Invoice, { world, club }: Session): number {
-  const isCounted =
-    !!charge &&
-    madeInvoices(world)(club).some(
-      (other) => other.stripeTransactionId === charge && !!other.stripeFee && other.paidTimestamp > 0,
-    );
-  return fromMinor(Math.min(inMinor(amount), Math.round(inMinor(amount) * 0.015) + (isCounted ? 0 : 20)));
+/** For trying out: as if these were paid by card. */
+export function simulate(stripeInvoiceIds: readonly number[], session: Session): Invoice[] {
+  const ledger = booksOf(session);
+  const invoices = [...new Set(stripeInvoiceIds)].map((id) => payable(session, id));
+  const payment = providerOf(session.world).simulate(session.userId, { ...totalOf(invoices), account: '0' });
+  for (const invoice of invoices) {
+    ledger.endPayment(invoice);
+    ledger.note(invoice.stripeInvoiceId, { stripeTransactionId: payment.id });
+  }
+  return ledger.settle(payment);
 }
 
 /** One of the club that the person may pay and that nobody has. */
 export function payable(session: Session, stripeInvoiceId: number): Invoice {
-  const invoice = madeInvoices(session.world)(session.club).find(
-    (one) => one.stripeInvoiceId === stripeInvoiceId,
-  );
-  insist(invoice && session.speaksFor(invoice.userAccountId), 'There is no such payment');
+  const invoice = booksOf(session).latest(stripeInvoiceId);
+  const isTheirs = !!invoice && session.speaksFor(invoice.userAccountId);
+  insist(isTheirs && !((invoice.deletedTimestamp ?? -1) > 0), 'There is no such payment');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
-  const isTaken = invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? '');
-  insist(!isTaken, 'This is paid already');
-  const shown = ledgerOf(session.world)(session.club).find(stripeInvoiceId);
-  insist(!isCalledOff(shown), 'The event is cancelled: there is nothing to pay');
+  insist(invoice.paidTimestamp < 1 && !isCollected(invoice), 'This is paid already');
+  insist(!isCalledOff(invoice), 'The event is cancelled: there is nothing to pay');
   return invoice;
 }
 
-function settleAgreed(invoice: Invoice, session: Session): boolean {
-  const intent = providerOf(session.world).intent(invoice.stripeTransactionId ?? '');
-  if (intent?.status !== 'succeeded') return false;
-  if (invoice.paidTimestamp <= 0) markPaid(invoice, session);
-  return true;
-}
-
-/** False when the bank wants to ask the card's owner first. */
-function charge(invoices: Invoice[], livemode: boolean, session: Session): boolean {
-  const { world, clubRecord, userId: userAccountId } = session;
+/** Not paid yet when the bank wants to ask the card's owner first. */
+function charge(invoices: Invoice[], session: Session): { isPaid: boolean; invoices: Invoice[] } {
+  const { world, clubRecord, userId } = session;
   const accounts = new Set(
     invoices.map((invoice) => invoice.stripeConnectedAccountId || clubRecord.stripeConnectedAccountId || 0),
   );
   const [account = 0] = accounts;
   insist(account > 0, 'The club takes no cards');
   insist(accounts.size === 1, 'These go to different accounts. Please pay them one by one.');
-  const card = ownWallet(session, livemode).paying;
+  const card = ownWallet(session).paying;
   insist(card, 'Please add a card first');
 
-  const provider = providerOf(world);
-  const amount = sum(invoices);
-  const [open, ...others] = waitingFor(invoices, session);
+  const ledger = booksOf(session);
+  const payment = { ...totalOf(invoices), account: String(account) };
+  const open = providerOf(world).intent(invoices[0]?.stripeTransactionId ?? '');
   const isSame =
-    !others.length &&
-    open?.userAccountId === userAccountId &&
+    open?.status === 'requires_action' &&
+    open.userAccountId === userId &&
     open.card?.id === card.stripeId &&
-    open.payment?.amount === amount;
-  if (!isSame) giveUp(invoices, session);
-  const payment = { amount, currency: clubRecord.currency, account: String(account) };
-  const intent = (isSame && open) || provider.charge({ userAccountId, livemode }, card.stripeId, payment);
-  for (const invoice of invoices) {
-    Object.assign(invoice, { stripeTransactionId: intent.id, stripeConnectedAccountId: account });
-    if (intent.status === 'succeeded') markPaid(invoice, session);
-    else Object.assign(invoice, { goCardlessStatus: intent.status, stripeChargeError: intent.error });
-  }
+    isDeepStrictEqual(open.payment, payment) &&
+    invoices.every(({ stripeTransactionId }) => stripeTransactionId === open.id);
+  if (!isSame) for (const invoice of invoices) ledger.endPayment(invoice);
+  const intent = isSame ? open : providerOf(world).charge(userId, card.stripeId, payment);
+  const noted = invoices.map(({ stripeInvoiceId }) =>
+    ledger.note(stripeInvoiceId, {
+      ...{ stripeTransactionId: intent.id, stripeConnectedAccountId: account },
+      ...(intent.status !== 'succeeded' && {
+        ...{ goCardlessStatus: intent.status, stripeChargeError: intent.error },
+      }),
+    }),
+  );
+  if (intent.status === 'succeeded') return { isPaid: true, invoices: ledger.settle(intent) };
   if (intent.error && intent.status !== 'requires_action') throw new Refusal(intent.error);
-  return intent.status === 'succeeded';
-}
-
-/** The payments of these about which a bank has still to hear from the card's owner. */
-function waitingFor(invoices: Invoice[], { world }: Session) {
-  const ids = new Set(invoices.map(({ stripeTransactionId = '' }) => stripeTransactionId));
-  return [...ids].flatMap((id) => {
-    const intent = providerOf(world).intent(id);
-    return intent?.status === 'requires_action' ? [intent] : [];
-  });
-}
-
-/** Another payment takes their place, so nobody may agree to them any more. */
-function giveUp(invoices: Invoice[], session: Session): void {
-  for (const intent of waitingFor(invoices, session)) {
-    const error = 'This was paid in another way.';
-    Object.assign(intent, { status: 'requires_payment_method', challenge: undefined, error });
-  }
+  return { isPaid: false, invoices: noted };
 }
 
 /** Banks take some days. */
-function collect(invoices: Invoice[], goCardlessMandateId: number, session: Session): void {
+function collect(invoices: Invoice[], goCardlessMandateId: number, session: Session): Invoice[] {
   const { world, userId, clubRecord } = session;
   insist(!session.pass, 'Please sign in to pay by direct debit');
   const mandate = mandatesOf(world).find(userId, goCardlessMandateId);
   insist(mandate?.status === 'ACTIVE', 'This mandate is not active');
   insist((clubRecord.goCardlessAccountId ?? 0) > 0, 'The club takes no direct debits');
-  giveUp(invoices, session);
-  for (const invoice of invoices) {
-    Object.assign(invoice, {
-      ...{ paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId },
-      ...{ paidById: userId, editedTimestamp: Date.now() },
-    });
-    join(invoice, session);
-  }
+  return invoices.map((one) => booksOf(session).collect(one.stripeInvoiceId, goCardlessMandateId, userId));
 }
 
 /** A club lets its members owe up to a limit. Who reaches it pays all of it. */
@@ -172,23 +138,22 @@ function defer(invoices: Invoice[], session: Session): { later: Invoice[]; now: 
     invoiceProducts.every(
       (line) => products.find(({ stripeProductId }) => stripeProductId === line.stripeProductId)?.canDefer,
     );
-  const later = deferredPaymentLimit > 0 ? invoices.filter(mayWait) : [];
-  if (!later.length) return { later, now: invoices };
-  const owed = deferredOf(session).filter((invoice) => !invoices.includes(invoice));
-  if (sum(owed) + sum(later) >= deferredPaymentLimit) return { later: [], now: [...invoices, ...owed] };
-  for (const invoice of later) {
-    const deferred = Date.now();
-    const marks = { goCardlessStatus: 'DEFERRED', deferred, deferredById: session.userId, overdueScanned: 0 };
-    Object.assign(invoice, marks, { editedTimestamp: deferred });
-  }
-  return { later, now: invoices.filter((invoice) => !later.includes(invoice)) };
+  const waiting = deferredPaymentLimit > 0 ? invoices.filter(mayWait) : [];
+  if (!waiting.length) return { later: [], now: invoices };
+  const ids = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const owed = deferredOf(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
+  if (sum(owed) + sum(waiting) >= deferredPaymentLimit) return { later: [], now: [...invoices, ...owed] };
+  const deferred = Date.now();
+  const marks = { goCardlessStatus: 'DEFERRED', deferred, deferredById: session.userId, overdueScanned: 0 };
+  const later = waiting.map(({ stripeInvoiceId }) => booksOf(session).note(stripeInvoiceId, marks));
+  return { later, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
 }
 
-function deferredOf({ world, club, userId }: Session): Invoice[] {
-  return madeInvoices(world)(club).filter(
-    ({ goCardlessStatus, deferredById }) => goCardlessStatus === 'DEFERRED' && deferredById === userId,
+const deferredOf = (session: Session): Invoice[] =>
+  booksOf(session).live(
+    ({ goCardlessStatus, deferredById }) =>
+      goCardlessStatus === 'DEFERRED' && deferredById === session.userId,
   );
-}
 
 function balancesOf(session: Session): DeferredBalance[] {
   const invoices = deferredOf(session);
@@ -196,16 +161,4 @@ function balancesOf(session: Session): DeferredBalance[] {
   const { deferredPaymentDays = 0 } = session.clubRecord;
   const deferredDueDate = deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1;
   return [{ balance: sum(invoices), oldestDeferment, deferredDueDate, paymentType: 'STRIPE' }];
-}
-
-/** A buyer joins only teams to which what they bought leads. */
-function join({ userTeams = [], invoiceProducts }: Invoice, session: Session): void {
-  const { world, club } = session;
-  const offered = invoiceProducts.flatMap(({ boughtContactLabelIds = [] }) => boughtContactLabelIds);
-  for (const { userAccountId, teams } of userTeams) {
-    const member = world.membership(club, userAccountId);
-    if (!member || !session.speaksFor(userAccountId)) continue;
-    for (const team of teams) if (offered.includes(team)) world.assign(member, team, 'Player');
-    member.edited = Date.now();
-  }
 }

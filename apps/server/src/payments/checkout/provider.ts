@@ -15,10 +15,12 @@ interface ProviderCard {
   expYear: number;
 }
 
-interface Intent {
+/** Somebody saves a card, or pays with one. */
+export interface Intent {
   id: string;
   clientSecret: string;
   livemode: boolean;
+  begun: number;
   /** Who saves a card or pays. */
   userAccountId: number;
   status: IntentState['status'];
@@ -40,25 +42,45 @@ class CardProvider {
   private readonly cards = new Map<string, ProviderCard>();
   private readonly tokens = new Map<string, ProviderCard>();
 
+  constructor(private readonly world: World) {}
+
   // For the server, which proved itself.
 
-  setup(userAccountId: number, livemode: boolean): Intent {
-    return this.add({ userAccountId, livemode, status: 'requires_payment_method' });
+  setup(userAccountId: number): Intent {
+    return this.add({ userAccountId, status: 'requires_payment_method' });
   }
 
   /** Takes money, or leaves the payment open until the card's owner has answered the bank. */
-  charge(by: Pick<Intent, 'userAccountId' | 'livemode'>, cardId: string, payment: Intent['payment']): Intent {
+  charge(userAccountId: number, cardId: string, payment: NonNullable<Intent['payment']>): Intent {
     const card = this.cards.get(cardId);
     insist(card, 'The provider does not know this card');
-    const intent = this.add({ ...by, card, payment, status: 'requires_confirmation' });
+    insist(payment.amount > 0, 'There is nothing to pay');
+    const intent = this.add({ userAccountId, card, payment, status: 'requires_confirmation' });
     if (card.last4 === withoutMoney) {
       return Object.assign(intent, { status: 'requires_payment_method', error: 'Your card has no funds.' });
     }
     return Object.assign(intent, { status: card.last4 === bankAsks ? 'requires_action' : 'succeeded' });
   }
 
+  /** As if somebody had paid, where no payment is real. */
+  simulate(userAccountId: number, payment: NonNullable<Intent['payment']>): Intent {
+    insist(this.world.testPayments, 'Payments are real here');
+    return this.add({ userAccountId, payment, status: 'succeeded' });
+  }
+
   intent(id: string): Intent | undefined {
     return this.intents.get(id);
+  }
+
+  /** Nobody may agree to a payment any more. Answers with it unless it had come to nothing, since it may be made already. */
+  giveUp(id: string): Intent | undefined {
+    const intent = this.intents.get(id);
+    if (intent?.status === 'requires_action') {
+      const error = 'This was paid in another way.';
+      Object.assign(intent, { status: 'requires_payment_method', challenge: undefined, error });
+      return intent;
+    }
+    return intent?.status === 'succeeded' ? intent : undefined;
   }
 
   save(details: CardDetails): ProviderCard {
@@ -134,9 +156,16 @@ class CardProvider {
     return intent;
   }
 
-  private add(fields: Omit<Intent, 'id' | 'clientSecret'>): Intent {
+  private add(fields: Omit<Intent, 'id' | 'clientSecret' | 'livemode' | 'begun'>): Intent {
     const id = `intent_${randomUUID()}`;
-    const intent = { id, clientSecret: `${id}_secret_${randomUUID()}`, ...fields };
+    const livemode = !this.world.testPayments;
+    const intent = {
+      id,
+      clientSecret: `${id}_secret_${randomUUID()}`,
+      livemode,
+      begun: Date.now(),
+      ...fields,
+    };
     this.intents.set(id, intent);
     return intent;
   }
@@ -158,7 +187,7 @@ class CardProvider {
   }
 }
 
-export const providerOf = areaState(() => new CardProvider());
+export const providerOf = areaState((world) => new CardProvider(world));
 
 /** Whether the key is for real money. */
 function modeOf(key: string): boolean {

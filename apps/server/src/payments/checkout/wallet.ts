@@ -58,15 +58,12 @@ export class Wallet {
   }
 }
 
-/**
- * Cards for real money and for trying out are kept apart, and so are those that somebody adds who came by a `link`. In
- * the demo Noor has one.
- */
+/** Those that somebody adds who came by a `link` are kept apart. In the demo Noor has one. */
 const walletsOf = areaState((world) => {
   const wallets = new Map<string, Wallet>();
   const noor = world.personNamed('Noor Haddad').userAccountId;
-  return (userAccountId: number, livemode: boolean, link = '') => {
-    const key = `${userAccountId} ${livemode} ${link}`;
+  return (userAccountId: number, link = '') => {
+    const key = `${userAccountId} ${link}`;
     const known = wallets.get(key);
     if (known) return known;
     const wallet = new Wallet(world, userAccountId);
@@ -79,12 +76,12 @@ const walletsOf = areaState((world) => {
 });
 
 /** The cards of who asks. Whoever opens a link finds none of its owner's, and can add one. */
-export const ownWallet = ({ world, userId, pass, credential }: Session, livemode: boolean): Wallet =>
-  walletsOf(world)(userId, livemode, pass && credential);
+export const ownWallet = ({ world, userId, pass, credential }: Session): Wallet =>
+  walletsOf(world)(userId, pass && credential);
 
 /** Those of another member, which a club may know and take money from once they have opened it. */
-export function walletIn({ world, club }: Session, userAccountId: number, livemode: boolean): Wallet {
+export function walletIn({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
   insist(member, 'There is no such member');
-  return member.entered ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId, livemode);
+  return member.entered ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId);
 }

@@ -6,16 +6,9 @@ import type { Request } from '@common/wire/wire';
 import { type Handlers, insist, type Session } from '../../handlers';
 import { seasonId } from '../products/seasons';
 import { isOpen, kindOf, ledgerOf } from './ledger';
-import {
-  amounts,
-  blankInvoice,
-  createInvoices,
-  insistRight,
-  insistTreasurersOwn,
-  lineOf,
-  nextInvoiceId,
-} from './making';
-import { insistTreasurer, mayAsk } from './rights';
+import { offered } from '../products/offer';
+import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
+import { insistTreasurer, mayCollect } from './rights';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
 export const changeHandlers: Handlers<InvoicesMethods> = {
@@ -49,10 +42,21 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
   deleteStripeInvoice: ({ stripeInvoiceId }, session) => {
     const ledger = ledgerOf(session.world)(session.club);
     const invoice = ledger.find(stripeInvoiceId);
+    if (mayCollect(session, invoice)) {
+      insistOpen(invoice);
+      ledger.delete(stripeInvoiceId, session);
+      return { deletedStripeInvoiceId: stripeInvoiceId };
+    }
     const isOwn = session.speaksFor(invoice.userAccountId) && isOwnWish(invoice, session.userId);
-    if (!isOwn) collected(stripeInvoiceId, session);
-    insistOpen(invoice);
-    ledger.delete(stripeInvoiceId, session);
+    insist(isOwn, 'Only those who collect the club’s money can do this');
+    // Who has a part of it, or the thing itself, pays the rest.
+    const plan = ledger.planOf(invoice);
+    insist(
+      plan.every(({ orderFulfilled = -1 }) => orderFulfilled < 1),
+      'You have this already',
+    );
+    for (const one of plan) insistOpen(one);
+    for (const one of plan) ledger.delete(one.stripeInvoiceId, session);
     return { deletedStripeInvoiceId: stripeInvoiceId };
   },
 
@@ -75,7 +79,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 function collected(stripeInvoiceId: number, session: Session) {
   const ledger = ledgerOf(session.world)(session.club);
   const invoice = ledger.find(stripeInvoiceId);
-  insist(mayAsk(session, invoice.userAccountId), 'Only those who collect the club’s money can do this');
+  insist(mayCollect(session, invoice), 'Only those who collect the club’s money can do this');
   return { ledger, invoice };
 }
 
@@ -120,23 +124,23 @@ function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): I
   const { stripeInvoiceProductId, notifyUser } = wish;
   const ledger = ledgerOf(session.world)(session.club);
   const invoice = ledger.find(wish.stripeInvoiceId);
-  const { userAccountId, eventFixtureId, description } = invoice;
+  const { userAccountId, eventFixtureId, description, clubSeasonId } = invoice;
   // Members choose another membership for themselves, but nothing cheaper for what they were charged.
-  const mayChange = mayAsk(session, userAccountId) || kindOf(invoice) === ProductType.Membership;
+  const isCollector = mayCollect(session, invoice);
+  const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
   insist(mayChange, 'Only those who collect the club’s money can do this');
   insist(userAccountId === wish.targetUserAccountId, 'This is another member’s');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const plan = ledger.planOf(invoice);
   insist(plan.every(isOpen), 'Conflict: a part of this is paid already');
   const [first = invoice] = plan;
-  const lines = first.stripeInvoiceItems.map((item) =>
-    lineOf({ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' }, session),
-  );
-  insistRight(userAccountId, lines, session);
-  insistTreasurersOwn(lines, session);
-  const [{ product, stripeInvoiceProduct }] = lines as [(typeof lines)[number]];
+  const wanted = first.stripeInvoiceItems.map((item) => ({
+    ...{ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' },
+  }));
+  const lines = offered(wanted, { payer: userAccountId, eventFixtureId, clubSeasonId }, session);
+  const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
-  insist(isSameKind || mayAsk(session, userAccountId), 'This is something else');
+  insist(isSameKind || isCollector, 'This is something else');
 
   if (stripeInvoiceProduct.instalmentCount === plan.length) {
     const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({

@@ -1,15 +1,39 @@
-import { isCalledOff, isCollected, isPaid } from '@common/invoices';
+import { isCalledOff, isCollected, isCredit, isPaid } from '@common/invoices';
+import { fromMinor, inMinor, sumOf } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf } from '../../events/state';
-import { insist, type Session } from '../../handlers';
+import { insist, Refusal, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
+import { joinTeams } from '../checkout/joining';
+import { type Intent, providerOf } from '../checkout/provider';
 import { demoInvoices } from './demo';
 
-/** What a club's members were asked to pay. Others get copies. */
+/** With a change of these, nobody may agree any more to a payment about which a bank still asks. */
+const ends: (keyof Invoice)[] = ['amount', 'currency', 'paidTimestamp', 'deletedTimestamp'];
+
+/** How far a payment is. None of it says what is owed, or that it is paid. */
+type Progress = Partial<
+  Pick<
+    Invoice,
+    | 'goCardlessStatus'
+    | 'goCardlessMandateId'
+    | 'stripeTransactionId'
+    | 'stripeChargeError'
+    | 'stripeConnectedAccountId'
+    | 'goCardlessAccountId'
+    | 'autoPayStatementId'
+    | 'deferred'
+    | 'deferredById'
+    | 'overdueScanned'
+    | 'userTeams'
+  >
+>;
+
+/** What a club's members were asked to pay. Only the ledger writes it: all others get copies. */
 export class Ledger {
-  readonly standing: Invoice[];
+  private readonly standing: Invoice[];
   /** Those that only a monthly payment takes: in no list of what is due. */
-  readonly monthly: Invoice[] = [];
+  private readonly monthly: Invoice[] = [];
   /** Those that the club took back. */
   private readonly deleted: Invoice[] = [];
   private lastEdit = 0;
@@ -40,20 +64,28 @@ export class Ledger {
     return this.show(this.record(stripeInvoiceId));
   }
 
+  /** Also when it was deleted since. */
+  latest(stripeInvoiceId: number): Invoice | undefined {
+    const known = [...this.all(), ...this.deleted].find((one) => one.stripeInvoiceId === stripeInvoiceId);
+    return known && this.show(known);
+  }
+
   /** All instalments of the same thing, the first one first. */
   planOf({ stripeInvoiceId, firstInstalmentInvoiceId }: Invoice): Invoice[] {
     const first = firstInstalmentInvoiceId || stripeInvoiceId;
     return this.live((one) => one.stripeInvoiceId === first || one.firstInstalmentInvoiceId === first);
   }
 
-  add(invoices: Invoice[]): Invoice[] {
+  add(invoices: Invoice[], { monthly = false } = {}): Invoice[] {
     const editedTimestamp = this.now();
-    this.standing.push(...invoices.map((invoice) => ({ ...invoice, editedTimestamp })));
+    const list = monthly ? this.monthly : this.standing;
+    list.push(...invoices.map((invoice) => ({ ...invoice, editedTimestamp })));
     return invoices.map(({ stripeInvoiceId }) => this.find(stripeInvoiceId));
   }
 
   change(stripeInvoiceId: number, fields: Partial<Invoice>, { userId }: Pick<Session, 'userId'>): Invoice {
     const invoice = this.record(stripeInvoiceId);
+    if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) this.endPayment(invoice);
     Object.assign(invoice, fields, { amendById: userId, editedTimestamp: this.now() });
     return this.show(invoice);
   }
@@ -66,10 +98,73 @@ export class Ledger {
     this.deleted.push(invoice);
   }
 
+  /** Notes what became of a payment before it is there. */
+  note(stripeInvoiceId: number, progress: Progress): Invoice {
+    const invoice = this.record(stripeInvoiceId);
+    Object.assign(invoice, progress, { editedTimestamp: this.now() });
+    return this.show(invoice);
+  }
+
+  /** From now on a bank collects it from somebody's account, which takes some days. */
+  collect(stripeInvoiceId: number, goCardlessMandateId: number, paidById: number): Invoice {
+    const invoice = this.record(stripeInvoiceId);
+    this.endPayment(invoice);
+    const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
+    Object.assign(invoice, fields, { paidById, editedTimestamp: this.now() });
+    joinTeams(this.world, this.club, invoice);
+    return this.show(invoice);
+  }
+
+  /** Marks all that was paid with a payment which the provider has. A second time it changes nothing. */
+  settle(payment: Intent): Invoice[] {
+    insist(payment.status === 'succeeded', 'The bank has not agreed to this payment');
+    const invoices = this.all().filter(({ stripeTransactionId }) => stripeTransactionId === payment.id);
+    const open = invoices.filter(({ paidTimestamp }) => paidTimestamp < 1);
+    if (open.length) {
+      const { currency, amount } = totalOf(open);
+      const isSame = payment.payment?.currency === currency && payment.payment.amount === amount;
+      insist(isSame, 'This payment was for something else. Please ask the treasurer of your club.');
+    }
+    let fixed = 20;
+    for (const invoice of open) {
+      // A credit made the payment less, and brought the club nothing.
+      const isMoney = !isCredit(invoice);
+      const amount = inMinor(invoice.amount);
+      // The provider keeps a part of each, and the fixed part once.
+      const fee = isMoney ? Math.min(amount, Math.round(amount * 0.015) + fixed) : 0;
+      if (isMoney) fixed = 0;
+      const now = this.now();
+      Object.assign(invoice, {
+        ...{ paymentType: isMoney ? 'STRIPE' : 'CREDIT', paidTimestamp: now, editedTimestamp: now },
+        ...{ paidById: payment.userAccountId, goCardlessStatus: null, stripeChargeError: undefined },
+        ...{ stripeFee: fromMinor(fee), clubIncome: isMoney ? fromMinor(amount - fee) : 0 },
+      });
+      joinTeams(this.world, this.club, invoice);
+    }
+    return invoices.map((invoice) => this.show(invoice));
+  }
+
+  /** Nobody may agree any more to what a bank still asks about; what it has agreed to is paid. */
+  endPayment({ stripeTransactionId = '' }: Pick<Invoice, 'stripeTransactionId'>): void {
+    const payment = providerOf(this.world).giveUp(stripeTransactionId);
+    if (!payment) return;
+    if (payment.status === 'succeeded') {
+      this.settle(payment);
+      throw new Refusal('This is paid already');
+    }
+    for (const invoice of this.all()) {
+      if (invoice.stripeTransactionId !== stripeTransactionId) continue;
+      const before = { goCardlessStatus: null, stripeTransactionId: undefined, stripeChargeError: undefined };
+      Object.assign(invoice, before, { editedTimestamp: this.now() });
+    }
+  }
+
+  private all(): Invoice[] {
+    return [...this.standing, ...this.monthly];
+  }
+
   private record(stripeInvoiceId: number): Invoice {
-    const invoice = [...this.standing, ...this.monthly].find(
-      (one) => one.stripeInvoiceId === stripeInvoiceId,
-    );
+    const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
     insist(invoice, 'There is no such invoice');
     return invoice;
   }
@@ -84,6 +179,13 @@ export class Ledger {
     const event = eventsOf(this.world)(this.club).get(invoice.eventFixtureId);
     return { ...invoice, invoiceEvent: event ?? null };
   }
+}
+
+/** What is taken for some of them at once, less the credits among them. */
+export function totalOf(invoices: readonly Invoice[]): { amount: number; currency: string } {
+  const [currency = '', ...others] = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
+  insist(!others.length, 'These are in different currencies. Please pay them one by one.');
+  return { amount: sumOf(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
 }
 
 /** By their club. */

@@ -1,41 +1,29 @@
-import { isOnSale, isPaid, taxIn } from '@common/invoices';
-import { ageOf } from '@common/members';
-import { isPrice, sumOf } from '@common/money';
-import { ProductType } from '@common/product-type';
+import { taxIn } from '@common/invoices';
+import { sumOf } from '@common/money';
 import type {
   CreateInvoicesRequest,
   Invoice,
   InvoiceItem,
   InvoiceProduct,
 } from '@common/wire/payments/invoices';
-import type { Concession, Product } from '@common/wire/payments/products';
-import { withThoseBelow } from '../../events/state';
-import { EventView } from '../../events/view';
+import type { Product } from '@common/wire/payments/products';
 import { insist, type Session } from '../../handlers';
 import type { World } from '../../world';
-import { invoicedProduct, isLive, shopOf } from '../products/shop';
-import { isUnderWay, ledgerOf } from './ledger';
+import { type Line, offered } from '../products/offer';
+import { ledgerOf } from './ledger';
+import { insistPlaces } from './places';
 import { mayAsk } from './rights';
 import { tellPayer } from './telling';
 
-const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
-
-interface Line extends InvoiceItem {
-  product: Product;
-  price: Product | Concession;
-}
-
 /**
- * Asks a member to pay: one invoice, or one for each instalment. `mayCharge` is for who has proved already that they
- * may, as the managers of an event.
+ * Asks a member to pay: one invoice, or one for each instalment. `byEvent` is for who has proved already that they may, as
+ * the managers of an event.
  */
-export function createInvoices(wish: CreateInvoicesRequest, session: Session, mayCharge = false): Invoice[] {
+export function createInvoices(wish: CreateInvoicesRequest, session: Session, byEvent = false): Invoice[] {
   const { world, club } = session;
-  const { targetUserAccountId, eventFixtureId, sendNotification } = wish;
-  insist(wish.invoiceItems.length && world.membership(club, targetUserAccountId), 'There is no such member');
-  const lines = wish.invoiceItems.map((item) => lineOf(item, session));
-  if (!mayCharge) insistRight(targetUserAccountId, lines, session);
-  insistTreasurersOwn(lines, session);
+  const { targetUserAccountId: payer, eventFixtureId, sendNotification } = wish;
+  insist(wish.invoiceItems.length && world.membership(club, payer), 'There is no such member');
+  const lines = offered(wish.invoiceItems, { payer, eventFixtureId, byEvent }, session);
   if (eventFixtureId > 0) insistPlaces(eventFixtureId, lines, session);
 
   const invoices = ledgerOf(world)(club).add(plan(wish, lines, session));
@@ -43,82 +31,16 @@ export function createInvoices(wish: CreateInvoicesRequest, session: Session, ma
   return invoices;
 }
 
-/** Who collects the club's money asks for it, and members buy for their family. */
-export function insistRight(payer: number, lines: Line[], session: Session): void {
-  if (mayAsk(session, payer)) return;
-  insist(session.speaksFor(payer), 'You may not ask this member to pay');
-  for (const line of lines) insistMayBuy(line, session);
-}
-
-export function insistTreasurersOwn(lines: Line[], session: Session): void {
-  const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
-  insist(session.treasurer || isFree, 'Only treasurers assign this');
-}
-
-export function lineOf(item: CreateInvoicesRequest['invoiceItems'][number], { world, club }: Session): Line {
-  const { stripeInvoiceProductId, userAccountId, notes, amount } = item;
-  const found = shopOf(world)(club).priced(stripeInvoiceProductId);
-  const price = found?.concession ?? found?.product;
-  insist(
-    found && price && isLive(found.product) && isLive(price),
-    'The club does not sell this at this price',
-  );
-  insist(userAccountId <= 0 || world.membership(club, userAccountId), 'There is no such member');
-  const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
-  if (freeAmount.includes(found.product.stripeProductTypeId)) {
-    const asked = amount || stripeInvoiceProduct.cost;
-    insist(isPrice(asked) && asked > 0, 'Please enter an amount');
-    Object.assign(stripeInvoiceProduct, { cost: asked, costCash: asked });
-  }
-  return { userAccountId, notes, stripeInvoiceProduct, product: found.product, price };
-}
-
-/** What members may buy for themselves, their children and guests. */
-function insistMayBuy({ product, userAccountId }: Line, session: Session): void {
-  const { world, club } = session;
-  const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
-  insist(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
-  insist(isOnSale(product), 'This is not on sale now');
-  if (userAccountId <= 0) return;
-  insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
-  const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
-  const { roles = [], waiting } = world.membership(club, userAccountId) ?? {};
-  const own = [...roles.map(({ teamId }) => teamId), waiting?.teamId ?? 0];
-  insist(!teams.size || own.some((teamId) => teams.has(teamId)), 'This is for other teams');
-  const age = ageOf(world.personIn(club, userAccountId)?.dob);
-  const minimumAge = displayOptions?.minimumAge ?? -1;
-  insist(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);
-}
-
-/** Sells no more tickets than there are. Who hasn't paid yet keeps nobody out. */
-function insistPlaces(eventFixtureId: number, lines: Line[], session: Session): void {
-  const { spacesAvailable = 0 } = new EventView(session).find(eventFixtureId);
-  const wanted = lines.filter(isTicket).length;
-  if (!wanted || spacesAvailable < 1) return;
-  const taken = spacesTaken(eventFixtureId, session);
-  insist(taken + wanted <= spacesAvailable, 'There are not so many places left');
-}
-
-const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
-  stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
-
-/** The places of an event that are paid for, or about to be. */
-export function spacesTaken(eventFixtureId: number, { world, club }: Session): number {
-  const isTaken = (invoice: Invoice) =>
-    isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED';
-  return ledgerOf(world)(club)
-    .live((invoice) => invoice.eventFixtureId === eventFixtureId && isTaken(invoice))
-    .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
-}
-
 /** One invoice for each instalment, with ids that count on. */
-function plan(wish: CreateInvoicesRequest, lines: Line[], session: Session): Invoice[] {
-  const { eventFixtureId, description, paymentDueDate, targetUserAccountId: userAccountId } = wish;
-  const [{ product }] = lines as [Line];
+function plan(wish: CreateInvoicesRequest, lines: [Line, ...Line[]], session: Session): Invoice[] {
+  const { eventFixtureId, description, targetUserAccountId: userAccountId } = wish;
+  const [{ product }] = lines;
   const count = Math.max(
     ...lines.map(({ stripeInvoiceProduct: { instalmentCount = 1 } }) => instalmentCount),
   );
   const ids = Array.from({ length: count }, () => nextInvoiceId(session.world));
+  // Who buys something doesn't say when it is due.
+  const paymentDueDate = mayAsk(session, userAccountId) ? wish.paymentDueDate : -1;
   const first =
     [paymentDueDate, product.paymentDueDateTimestamp ?? -1].find((time) => time > 0) ?? Date.now();
   const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct }) => ({

@@ -12,8 +12,8 @@ import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { allow, type Handlers, insist, type Session } from '../../handlers';
 import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
-import { spacesTaken } from './making';
-import { collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
+import { spacesTaken } from './places';
+import { collectsAt, collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
   invoiceReport: (filter, session) => ({ stripeInvoices: report(filter, session) }),
@@ -34,8 +34,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
   getEventInvoiceSummary: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
-    const isTold = !session.member.noPayments || event.contactLabelIds.some((id) => collectsFor(session, id));
-    const mayKnow = session.treasurer || (isTold && view.manages(event));
+    const mayKnow = collectsAt(view, event, session);
     const invoices = ledgerOf(session.world)(session.club).live(
       (invoice) =>
         invoice.eventFixtureId === eventFixtureId &&

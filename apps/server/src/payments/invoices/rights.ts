@@ -1,7 +1,8 @@
 import { treasurerLabelIds } from '@common/members';
+import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { View } from '../../contacts/records';
-import { withThoseBelow } from '../../events/state';
+import { eventsOf, withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { insist, type Session } from '../../handlers';
 
@@ -13,6 +14,37 @@ export function mayAsk(session: Session, userAccountId: number): boolean {
   if (session.treasurer) return true;
   const member = session.world.membership(session.club, userAccountId);
   return !!member && member.roles.some(({ teamId }) => collectsFor(session, teamId));
+}
+
+/** The same by what somebody does there: parents are on a team for their children's sake. */
+const collectsFrom = (session: Session, userAccountId: number): boolean =>
+  session.treasurer ||
+  !!session.world
+    .membership(session.club, userAccountId)
+    ?.roles.some(({ teamId, name }) => name !== 'Guardian' && collectsFor(session, teamId));
+
+/** Whether somebody may be asked to pay for these people: one of them, or who answers for them. */
+export function mayAskFor(session: Session, payer: number, people: readonly number[]): boolean {
+  const { world, club } = session;
+  const isTheirs = (id: number) =>
+    id === payer || !!world.membership(club, id)?.guardianIds.includes(payer) || collectsFrom(session, payer);
+  return people.every((id) => collectsFrom(session, id) && isTheirs(id));
+}
+
+/** Who collects what an invoice asks: of its people, or at its event. */
+export function mayCollect(session: Session, invoice: Invoice): boolean {
+  if (session.treasurer) return true;
+  const { userAccountId: payer, stripeInvoiceItems, eventFixtureId } = invoice;
+  const people = stripeInvoiceItems.map((item) => (item.userAccountId > 0 ? item.userAccountId : payer));
+  if ((people.length ? people : [payer]).every((id) => collectsFrom(session, id))) return true;
+  const event = eventsOf(session.world)(session.club).get(eventFixtureId);
+  return !!event && collectsAt(new EventView(session), event, session);
+}
+
+/** Managers of an event, unless they are kept from the club's money and it isn't that of a team of their own. */
+export function collectsAt(view: EventView, event: EventFixture, session: Session): boolean {
+  const isTold = !session.member.noPayments || event.contactLabelIds.some((id) => collectsFor(session, id));
+  return session.treasurer || (isTold && view.manages(event));
 }
 
 export const collectsFor = (session: Session, teamId: number): boolean =>
@@ -68,19 +100,14 @@ const isForSome =
 /** The same of who looks after a team, with what their own family was asked. */
 export function seenBy(session: Session): (invoice: Invoice) => boolean {
   if (session.treasurer) return () => true;
-  const { world, club } = session;
   const people = new Map<number, boolean>();
   const isSeen = (id: number) => {
-    const known =
-      people.get(id) ??
-      (session.speaksFor(id) ||
-        !!world
-          .membership(club, id)
-          ?.roles.some(({ teamId, name }) => name !== 'Guardian' && collectsFor(session, teamId)));
+    const known = people.get(id) ?? (session.speaksFor(id) || collectsFrom(session, id));
     people.set(id, known);
     return known;
   };
-  return isForSome({ has: isSeen });
+  const isForThem = isForSome({ has: isSeen });
+  return (invoice) => session.speaksFor(invoice.userAccountId) || isForThem(invoice);
 }
 
 export function insistTreasurer(session: Session): void {

@@ -13,7 +13,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
 import { paths as checkoutPaths } from '../../../../../../server/src/payments/checkout/handlers';
 import { providerOf } from '../../../../../../server/src/payments/checkout/provider';
-import { madeInvoices } from '../../../../../../server/src/payments/invoices/made';
+import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
@@ -98,10 +98,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
       return (await invoices.createInvoices({ ...wish, paymentDueDate: -1, invoiceItems: [item] })) || [];
     },
     /** As the server keeps it. */
-    kept: ([invoice]: Invoice[]) =>
-      madeInvoices(device.world)('saltmarsh').find(
-        ({ stripeInvoiceId }) => stripeInvoiceId === invoice?.stripeInvoiceId,
-      )!,
+    kept: ([invoice]: Invoice[]) => ledgerOf(device.world)('saltmarsh').find(invoice!.stripeInvoiceId),
     pay: async (invoices: Invoice[]) => {
       const paying = TestBed.inject(StripeAccountService).checkCardsAndPay(invoices, userAccountId);
       await vi.advanceTimersByTimeAsync(60_000);

@@ -104,14 +104,19 @@ it('pays an invoice once, however often that is asked for, and says how it went'
 it('knows on the first visit already what the monthly payment takes', async () => {
   vi.useRealTimers();
   const { enter, userAccountId, world } = await signIn('Noor Haddad');
-  const { standing } = ledgerOf(world)('tern');
-  const [known] = standing.filter((invoice) => invoice.invoiceProducts[0]);
+  const ledger = ledgerOf(world)('tern');
+  const all = ledger.live();
+  const [known] = all;
   const line = { ...known!.invoiceProducts[0]!, autoPay: true };
   const owed = { paidTimestamp: -1, refundedTimestamp: -1, paymentType: null, goCardlessStatus: null };
-  standing.splice(0, standing.length, {
-    ...{ ...known!, ...owed, userAccountId, amount: 8, eventFixtureId: -1, paymentDueTimestamp: 1 },
-    invoiceProducts: [line],
-  });
+  for (const { stripeInvoiceId } of all) ledger.delete(stripeInvoiceId, { userId: 0 });
+  ledger.add([
+    {
+      ...{ ...known!, ...owed, userAccountId, amount: 8, eventFixtureId: -1, paymentDueTimestamp: 1 },
+      invoiceProducts: [line],
+      stripeInvoiceId: 1,
+    },
+  ]);
   enter('tern');
   const club = TestBed.inject(ClubService).getCurrentClub();
   const due = await TestBed.inject(PaymentUtilsService).getPaymentsDue();

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { ProductType } from '@common/product-type';
 import { expect, it, vi } from 'vitest';
-import { madeInvoices } from '../../../../../../server/src/payments/invoices/made';
+import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { optionsOf } from './membership-options';
@@ -25,8 +25,8 @@ it('gives many members another membership than the one that they haven’t paid'
   )!;
 
   const memberships = (userAccountId: number) =>
-    madeInvoices(world)('saltmarsh')
-      .filter((invoice) => invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId))
+    ledgerOf(world)('saltmarsh')
+      .live((invoice) => invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId))
       .flatMap(({ amount, stripeInvoiceItems }) =>
         stripeInvoiceItems
           .filter(
@@ -34,13 +34,13 @@ it('gives many members another membership than the one that they haven’t paid'
           )
           .map(({ stripeInvoiceProduct }) => [stripeInvoiceProduct.title, amount]),
       );
-  const junior = madeInvoices(world)('saltmarsh').find(
+  const [junior] = ledgerOf(world)('saltmarsh').live(
     (invoice) =>
       invoice.paidTimestamp === -1 &&
       !invoice.goCardlessStatus &&
       invoice.stripeInvoiceItems[0]?.stripeInvoiceProduct.title === 'Junior membership',
-  )!;
-  const { userAccountId } = junior.stripeInvoiceItems[0]!;
+  );
+  const { userAccountId } = junior!.stripeInvoiceItems[0]!;
   expect(memberships(userAccountId)).toEqual([['Junior membership', 95]]);
   const person = { userAccountId, firstName: 'Urszula', lastName: 'Sharma' };
   const made = await TestBed.inject(SetMembershipService).setForAll(

@@ -11,20 +11,15 @@ import { WHOLE_CLUB } from './team-payments.service';
 
 it('has a club owed the same by its list as by its sum, with who has left and without credits', async () => {
   const { enter, world } = await signIn('Bo Li');
-  const { standing } = ledgerOf(world)('saltmarsh');
+  const ledger = ledgerOf(world)('saltmarsh');
   const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: Invoice) =>
     paidTimestamp === -1 && paymentDueTimestamp <= Date.now() && !goCardlessStatus;
-  const [one, other] = standing.filter(isOwed) as [Invoice, Invoice];
+  const [one, other] = ledger.live(isOwed) as [Invoice, Invoice];
   const gone = world.members('saltmarsh').findIndex((member) => member.userAccountId === one.userAccountId);
   world.members('saltmarsh').splice(gone, 1);
   const line = { ...other.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };
-  standing.push({
-    ...other,
-    stripeInvoiceId: 1,
-    amount: 500,
-    paymentType: 'CREDIT',
-    invoiceProducts: [line],
-  });
+  const credit = { amount: 500, paymentType: 'CREDIT', invoiceProducts: [line] } as const;
+  ledger.add([{ ...other, ...credit, stripeInvoiceId: 1 }]);
   enter('saltmarsh');
   const fees = (await TestBed.inject(TeamFeesService).fees(WHOLE_CLUB)) || [];
   const summary = TestBed.inject(OutstandingFeesService);

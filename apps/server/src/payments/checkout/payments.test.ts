@@ -1,0 +1,133 @@
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { expect, it } from 'vitest';
+import { calendarOf } from '../../events/state';
+import type { Session } from '../../handlers';
+import { setUp, treasurer } from '../../testing/club-money';
+import { ledgerOf } from '../invoices/ledger';
+import { providerOf } from './provider';
+import { ownWallet } from './wallet';
+
+const usual = '4242424242424242';
+const bankAsks = '4000000000003220';
+
+async function shoppers() {
+  const club = await setUp();
+  const { world, id, ask } = club;
+  const provider = providerOf(world);
+  const pay = (name: string, invoices: Invoice[], fields = {}) =>
+    ask(name, 'makePayments', {
+      ...{ stripeInvoiceIds: invoices.map((one) => one.stripeInvoiceId), livemode: true, ...fields },
+    });
+  return {
+    ...club,
+    pay,
+    kept: ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').find(stripeInvoiceId),
+    /** The bank of who has a card that asks says yes when `agree` is called. */
+    card: (name: string, number = usual) =>
+      ownWallet({ world, userId: id(name) } as Session).add(
+        provider.save({ number, expMonth: 3, expYear: 2040, cvc: '123' }),
+      ),
+    agree: (transaction = '') => {
+      const payment = provider.intent(transaction);
+      if (payment?.status === 'requires_action') payment.status = 'succeeded';
+      return payment?.status === 'succeeded';
+    },
+    confirm: (name: string, intentId = '') =>
+      ask(name, 'confirmPaidViaClient', { intentId, livemode: true, objectData: { sentTime: 1 } } as never),
+  };
+}
+
+it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
+  'takes no money for what %s settles while a bank still asks',
+  async (method) => {
+    const { ask, charge, named, card, pay, agree } = await shoppers();
+    card('Wren Ito', bankAsks);
+    const invoices = await charge(await named('Water bottle'), 'Wren Ito');
+    const { paymentsMade, responseMessage } = await pay('Wren Ito', invoices);
+    expect(responseMessage).toContain('further actions');
+    const { stripeInvoiceId } = invoices[0]!;
+    await ask(treasurer, method, { stripeInvoiceId, amount: 1, amountCash: 1, notes: '' } as never);
+    expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(false);
+  },
+);
+
+it('knows what a bank has agreed to before somebody takes it as cash, though no device told', async () => {
+  const { ask, charge, named, card, pay, agree, kept } = await shoppers();
+  card('Wren Ito', bankAsks);
+  const invoices = await charge(await named('Water bottle'), 'Wren Ito');
+  const { paymentsMade } = await pay('Wren Ito', invoices);
+  expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(true);
+  const cash = { stripeInvoiceId: invoices[0]!.stripeInvoiceId, collectorId: 0 };
+  await expect(ask(treasurer, 'markCashPayment', cash)).rejects.toThrow('paid already');
+  expect(kept(invoices[0]!)).toMatchObject({ paymentType: 'STRIPE', clubIncome: 6.2 });
+});
+
+it('sells the last place once, and keeps it for who still answers their bank', async () => {
+  const { world, ask, id, named, card, pay, agree, confirm } = await shoppers();
+  const { events } = calendarOf(world, 'saltmarsh');
+  const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+  const { eventFixtureId } = ball;
+  const summary = { eventFixtureId, refresh: true };
+  const sold = (await ask(treasurer, 'getEventInvoiceSummary', summary)).summary[0]!.spacesTaken!;
+  events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 1 });
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const buyers = ['Wren Ito', 'Tomasz Quill'];
+  const tickets = [];
+  for (const name of buyers) {
+    card(name, name === 'Wren Ito' ? bankAsks : usual);
+    const wish = { targetUserAccountId: id(name), eventFixtureId, description: '', paymentDueDate: -1 };
+    const invoiceItems = [{ stripeInvoiceProductId, userAccountId: id(name), notes: '' }];
+    tickets.push(
+      (await ask(name, 'createInvoices', { ...wish, invoiceItems, livemode: true })).stripeInvoices,
+    );
+  }
+  const [first, second] = tickets as [Invoice[], Invoice[]];
+  const asked = (await pay('Wren Ito', first)).paymentsMade[0]!.stripeTransactionId;
+  await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+  agree(asked);
+  await confirm('Wren Ito', asked);
+  await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+});
+
+it('charges in the currency of the invoice, whatever the club has chosen since', async () => {
+  const { world, charge, named, card, pay, kept } = await shoppers();
+  card('Wren Ito');
+  const invoices = await charge(await named('Water bottle'), 'Wren Ito');
+  world.clubs.set('saltmarsh', { ...world.clubs.get('saltmarsh')!, currency: 'HUF' });
+  await pay('Wren Ito', invoices);
+  const payment = providerOf(world).intent(kept(invoices[0]!).stripeTransactionId!)?.payment;
+  expect(payment).toMatchObject({ amount: 6.5, currency: 'gbp' });
+  const later = await charge(await named('Water bottle'), 'Wren Ito');
+  const both = [...(await charge(await named('Club hoodie'), 'Wren Ito')), ...later];
+  expect(both.map(({ currency }) => currency)).toEqual(['huf', 'huf']);
+});
+
+it('puts who has paid on the team and asks them to what it plans, and leaves a coach a coach', async () => {
+  const { world, id, save, charge, card, pay } = await shoppers();
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!.teamId;
+  const pass = { stripeProductTypeId: ProductType.Membership, cost: 10, boughtContactLabelIds: [team] };
+  const joins = await save({ ...pass, title: 'Join us' });
+  const roleOf = (name: string) =>
+    world.membership('saltmarsh', id(name))!.roles.find(({ teamId }) => teamId === team)?.name;
+  const calendar = calendarOf(world, 'saltmarsh');
+  const planned = [...calendar.events.values()].filter(
+    ({ startDate, contactLabelIds }) => startDate > Date.now() && contactLabelIds.includes(team),
+  );
+  const buy = async (name: string) => {
+    card(name);
+    const userTeams = [{ userAccountId: id(name), teams: [team, 1] }];
+    await pay(name, await charge(joins, name), { userTeams });
+  };
+  expect(roleOf('Maëlle Kowalczyk')).toBe('Manager');
+  await buy('Maëlle Kowalczyk');
+  expect(roleOf('Maëlle Kowalczyk')).toBe('Manager');
+  expect(roleOf('Tomasz Quill')).toBeUndefined();
+  await buy('Tomasz Quill');
+  expect(roleOf('Tomasz Quill')).toBe('Player');
+  const isAsked = planned.every((event) => calendar.placesOf(event).has(id('Tomasz Quill')));
+  expect(planned.length > 0 && isAsked).toBe(true);
+  expect(world.membership('saltmarsh', id('Tomasz Quill'))!.roles.some(({ teamId }) => teamId === 1)).toBe(
+    false,
+  );
+});

@@ -1,0 +1,56 @@
+import { isPaid } from '@common/invoices';
+import { ProductType } from '@common/product-type';
+import type { Invoice, InvoiceItem } from '@common/wire/payments/invoices';
+import { eventsOf } from '../../events/state';
+import { insist, type Session } from '../../handlers';
+import { providerOf } from '../checkout/provider';
+import { isUnderWay, ledgerOf } from './ledger';
+
+/** So long a place is kept for somebody whom a bank still asks. */
+const HELD = 15 * 60_000;
+
+type Place = Pick<Session, 'world' | 'club'>;
+
+const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
+  stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
+
+const ticketsIn = (invoices: readonly Pick<Invoice, 'stripeInvoiceItems'>[]) =>
+  invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
+
+/** The places of an event that are paid for, or about to be. */
+export const spacesTaken = (eventFixtureId: number, at: Place): number =>
+  ticketsIn(invoicesOf(eventFixtureId, at).filter((invoice) => isTaken(invoice, at)));
+
+function isTaken(invoice: Invoice, { world }: Place): boolean {
+  if (isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED') return true;
+  const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
+  const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
+  return isAsked || payment?.status === 'succeeded';
+}
+
+const invoicesOf = (eventFixtureId: number, { world, club }: Place) =>
+  ledgerOf(world)(club).live((invoice) => invoice.eventFixtureId === eventFixtureId);
+
+/** Sells no more tickets than there are. Who hasn't paid yet keeps nobody out. */
+export function insistPlaces(eventFixtureId: number, lines: readonly InvoiceItem[], at: Place): void {
+  const { spacesAvailable = 0 } = eventsOf(at.world)(at.club).get(eventFixtureId) ?? {};
+  const wanted = lines.filter(isTicket).length;
+  if (!wanted || spacesAvailable < 1) return;
+  const taken = spacesTaken(eventFixtureId, at);
+  insist(taken + wanted <= spacesAvailable, 'There are not so many places left');
+}
+
+/** The same when they are paid. Whoever let their bank wait for too long has to begin again. */
+export function takePlaces(invoices: readonly Invoice[], at: Place): void {
+  const { world, club } = at;
+  const paying = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  for (const id of new Set(invoices.map(({ eventFixtureId }) => eventFixtureId))) {
+    const { spacesAvailable = 0 } = eventsOf(world)(club).get(id) ?? {};
+    const wanted = ticketsIn(invoices.filter(({ eventFixtureId }) => eventFixtureId === id));
+    if (!wanted || spacesAvailable < 1) continue;
+    const others = invoicesOf(id, at).filter(({ stripeInvoiceId }) => !paying.has(stripeInvoiceId));
+    const taken = others.filter((invoice) => isTaken(invoice, at));
+    insist(ticketsIn(taken) + wanted <= spacesAvailable, 'There are not so many places left');
+    for (const invoice of others) if (!taken.includes(invoice)) ledgerOf(world)(club).endPayment(invoice);
+  }
+}

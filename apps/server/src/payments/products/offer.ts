@@ -1,0 +1,115 @@
+import { isArchived, isOnSale } from '@common/invoices';
+import { isLiveEvent } from '@common/events';
+import { ageOf } from '@common/members';
+import { isPrice } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { CreateInvoicesRequest, InvoiceItem } from '@common/wire/payments/invoices';
+import type { Concession, Product } from '@common/wire/payments/products';
+import { withThoseBelow } from '../../events/state';
+import { EventView } from '../../events/view';
+import { insist, type Session } from '../../handlers';
+import { mayAskFor } from '../invoices/rights';
+import { invoicedProduct, isLive, shopOf } from './shop';
+
+const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
+const forEvents: number[] = [ProductType.MatchFee, ProductType.Ticket, ProductType.Pass, ProductType.Fine];
+
+/** Something that is sold to somebody, at a price as it is now. */
+export interface Line extends InvoiceItem {
+  product: Product;
+  price: Product | Concession;
+}
+
+interface Sale {
+  /** Who pays. */
+  payer: number;
+  /** At which it is sold; none below 1. */
+  eventFixtureId: number;
+  /** Of the invoice that asks for it from now on. */
+  clubSeasonId?: number;
+  /** Who manages the event asks those whom it has invited. */
+  byEvent?: boolean;
+}
+
+/**
+ * The only way to a price: what the club sells to these people, and lets who asks buy or ask for. Who collects the
+ * club's money asks its members for it, and members buy for their family.
+ */
+export function offered(
+  items: CreateInvoicesRequest['invoiceItems'],
+  sale: Sale,
+  session: Session,
+): [Line, ...Line[]] {
+  const [first, ...others] = items.map((item) => lineOf(item, session));
+  insist(first, 'There is nothing to pay');
+  const lines: [Line, ...Line[]] = [first, ...others];
+  const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
+  insist(session.treasurer || isFree, 'Only treasurers assign this');
+  const { payer, eventFixtureId, clubSeasonId, byEvent = false } = sale;
+  const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
+  const isAsked = byEvent || mayAskFor(session, payer, people);
+  if (!isAsked) insist(session.speaksFor(payer), 'You may not ask this member to pay');
+  for (const line of lines) {
+    const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
+    insist(session.treasurer || isSame, 'This is of another season');
+    if (eventFixtureId > 0) insistAtEvent(line, eventFixtureId, isAsked, session);
+    if (!isAsked) insistMayBuy(line, clubSeasonId, session);
+  }
+  return lines;
+}
+
+function lineOf(
+  { stripeInvoiceProductId, userAccountId, notes, amount }: CreateInvoicesRequest['invoiceItems'][number],
+  { world, club }: Session,
+): Line {
+  const found = shopOf(world)(club).priced(stripeInvoiceProductId);
+  const price = found?.concession ?? found?.product;
+  insist(
+    found && price && isLive(found.product) && isLive(price),
+    'The club does not sell this at this price',
+  );
+  insist(userAccountId <= 0 || world.membership(club, userAccountId), 'There is no such member');
+  const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
+  if (freeAmount.includes(found.product.stripeProductTypeId)) {
+    const asked = amount || stripeInvoiceProduct.cost;
+    insist(isPrice(asked) && asked > 0, 'Please enter an amount');
+    Object.assign(stripeInvoiceProduct, { cost: asked, costCash: asked });
+  }
+  const text = String(notes ?? '').slice(0, 2000);
+  return { userAccountId, notes: text, stripeInvoiceProduct, product: found.product, price };
+}
+
+/** Members buy what the event sells, and others ask only for what is sold at events. */
+function insistAtEvent({ product }: Line, eventFixtureId: number, isAsked: boolean, session: Session): void {
+  insist(!session.member.waiting, 'There is no such event');
+  const event = new EventView(session).find(eventFixtureId);
+  insist(isLiveEvent(event), 'This event was deleted');
+  insist(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
+  const isSold = event.stripeProductIds?.includes(product.stripeProductId);
+  insist(isAsked || isSold, 'This is not sold at this event');
+}
+
+/** What members may buy for themselves, their children and guests. */
+function insistMayBuy(
+  { product, userAccountId }: Line,
+  clubSeasonId: number | undefined,
+  session: Session,
+): void {
+  const { world, club } = session;
+  const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
+  insist(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
+  insist(isOnSale(product), 'This is not on sale now');
+  const shop = shopOf(world)(club);
+  const season = shop.season(product.clubSeasonId);
+  const isOpen = season.live && (!isArchived(season) || shop.latest(false) === season);
+  insist(isOpen || season.clubSeasonId === clubSeasonId, 'This season is not open');
+  if (userAccountId <= 0) return;
+  insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
+  const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
+  const { roles = [], waiting } = world.membership(club, userAccountId) ?? {};
+  const own = [...roles.map(({ teamId }) => teamId), waiting?.teamId ?? 0];
+  insist(!teams.size || own.some((teamId) => teams.has(teamId)), 'This is for other teams');
+  const age = ageOf(world.personIn(club, userAccountId)?.dob);
+  const minimumAge = displayOptions?.minimumAge ?? -1;
+  insist(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);
+}

@@ -1,0 +1,46 @@
+import type { Product, SentConcession, SentProduct } from '@common/wire/payments/products';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+export const treasurer = 'Bo Li';
+export const administrator = 'Gwenllian Prys-Abercrombie';
+export const coach = 'Oluwaseun Adébáyò-Fairweather';
+
+/** A club whose people ask the server about money. */
+export async function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  /** Fails in the words of a refusal. */
+  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
+    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+  const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
+  const clubSeasonId = clubSeason?.clubSeasonId ?? 0;
+  const products = async (season = clubSeasonId) =>
+    (await ask(treasurer, 'getStripeClubProducts', { clubSeasonId: season, includeDeleted: false })).products;
+  const named = async (title: string) =>
+    (await products()).find((product) => product.title === title) as Product;
+  const save = async (stripeProduct: Partial<SentProduct>, concessions: SentConcession[] = []) => {
+    const fields = { displayname: null, ...stripeProduct };
+    const request = { stripeProduct: fields, concessions, clubMediaIds: [], livemode: true };
+    return (await ask(treasurer, 'saveStripeProduct', request)).stripeProduct;
+  };
+  /** Asks somebody to pay for a product, as that person, or in another's name. */
+  const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {
+    const target = id(payer);
+    const item = { userAccountId: target, notes: '', ...(amount && { amount }) };
+    const { stripeInvoices } = await ask(by, 'createInvoices', {
+      ...{ targetUserAccountId: target, eventFixtureId: -1, description: 'Test', paymentDueDate: -1 },
+      invoiceItems: [{ ...item, stripeInvoiceProductId: product.currentStripeInvoiceProductId }],
+      livemode: true,
+    });
+    return stripeInvoices;
+  };
+  return { world, id, ask, clubSeasonId, products, named, save, charge };
+}
