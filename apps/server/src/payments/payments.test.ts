@@ -43,6 +43,8 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   await expect(save({ title: 'scarf', stripeProductTypeId: 1042, cost: 1 })).rejects.toThrow(
     /duplicate key.*stripe_product_title_sk/,
   );
+  const cup = { title: 'Cup', stripeProductTypeId: 1042, cost: 1, instalmentCost: 1 };
+  await expect(save({ ...cup, instalmentCount: 3_000_000 })).rejects.toThrow('number of instalments');
   for (const cost of [-1, 1.005]) {
     await expect(save({ title: 'Hat', stripeProductTypeId: 1042, cost })).rejects.toThrow('value for Cost');
   }

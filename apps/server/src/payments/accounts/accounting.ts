@@ -1,8 +1,8 @@
 import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@common/wire/payments/accounts';
-import { randomUUID } from 'node:crypto';
 import { File, type Handlers, insist, type Paths, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
+import { TreasurersLinks } from './treasurers-links';
 
 interface Books {
   linked: number;
@@ -13,8 +13,7 @@ interface Books {
 /** The books of clubs that linked them, by club. */
 export const booksOf = areaState(() => new Map<string, Books>());
 
-/** Who may link them, by the name in the link. */
-const linksOf = areaState(() => new Map<string, { club: string; byId: number }>());
+const linksOf = areaState(() => new TreasurersLinks());
 
 const bankAccounts: XeroBankAccount[] = [
   { code: '090', name: 'Club account', description: 'Where members pay' },
@@ -45,8 +44,7 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   getXeroConnectedAccounts: ({ getBankAccounts }, session) => {
     const books = treasurers(session);
     if (!books) {
-      const name = randomUUID();
-      linksOf(session.world).set(name, { club: session.club, byId: session.userId });
+      const name = linksOf(session.world).make(session, {});
       return { xeroAuthUrl: `/outside/books/${name}` };
     }
     const account = { linked: books.linked, unlinked: -1, grossOnly: false };
@@ -75,21 +73,15 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
 
 /** Its page on which a club lets the server write into its books. */
 export const accountingPaths = (world: World): Paths => {
-  const asked = (name: string) => {
-    const link = linksOf(world).get(name);
-    insist(link, 'This link was used already');
-    return link;
-  };
   const page = (text: string, answers?: Record<string, string>) =>
     new File('text/html', outsidePage('Your books', text, answers));
   return {
     'GET /outside/books/': ({ rest }) => {
-      const title = world.clubs.get(asked(rest).club)?.title ?? '';
+      const { title } = linksOf(world).find(rest).session.clubRecord;
       return page(`May Brivel write what members pay into the books of ${title}?`, { yes: 'Allow' });
     },
     'POST /outside/books/': ({ rest }) => {
-      const { club, byId } = asked(rest);
-      linksOf(world).delete(rest);
+      const { club, userId: byId } = linksOf(world).take(rest).session;
       booksOf(world).set(club, { linked: Date.now(), byId, codes: [] });
       return page('Thank you. You can go back to the app.');
     },

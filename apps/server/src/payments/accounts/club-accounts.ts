@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import type { GoCardlessAccount, StripeConnectedAccount } from '@common/wire/payments/accounts';
 import { at } from '../../demo/tools';
-import { insist } from '../../handlers';
 import { areaState, type World } from '../../world';
+import { TreasurersLinks } from './treasurers-links';
 
 /** Where one club gets its money. */
 interface ClubAccounts {
@@ -10,16 +9,15 @@ interface ClubAccounts {
   debits: GoCardlessAccount[];
 }
 
-/** An invitation to connect an account, by its name in the link. */
+/** An invitation to connect an account. */
 interface Invitation {
-  club: string;
   kind: 'cards' | 'debits';
   email: string;
 }
 
 export const clubAccountsOf = areaState((world) => {
   const clubs = new Map<string, ClubAccounts>();
-  const invitations = new Map<string, Invitation>();
+  const invitations = new TreasurersLinks<Invitation>();
   const of = (club: string): ClubAccounts => {
     const known = clubs.get(club) ?? demoAccounts(world, club);
     clubs.set(club, known);
@@ -27,22 +25,11 @@ export const clubAccountsOf = areaState((world) => {
   };
   return {
     of,
-    invite(invitation: Invitation): string {
-      const name = randomUUID();
-      invitations.set(name, invitation);
-      return name;
-    },
-    invited(name: string): Invitation {
-      const invitation = invitations.get(name);
-      insist(invitation, 'This link was used already');
-      return invitation;
-    },
+    invitations,
     /** The first one of a club becomes its default. */
     accept(name: string): void {
-      const { club, kind, email } = this.invited(name);
-      invitations.delete(name);
-      const record = world.clubs.get(club);
-      insist(record, 'There is no such club');
+      const { kind, email, session } = invitations.take(name);
+      const { club, clubRecord: record } = session;
       if (kind === 'cards') {
         const account = cardAccount(
           world.nextId('cardAccount') + seeded,

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { Answering } from '../../answering';
 import { World } from '../../world';
 import { clubAccountsOf } from './club-accounts';
@@ -46,4 +46,25 @@ it('sends the club’s money to another account when one is given up', async () 
   expect(club.stripeConnectedAccountId).toBe(second);
   await give(second, 0);
   expect(club.stripeConnectedAccountId).toBe(0);
+});
+
+it('ends links to the club’s money with the right of who asked for them, and after an hour', async () => {
+  const treasurer = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
+  const links = async () => {
+    const { oauthUrl } = await ask('Bo Li', 'oauthUrl', { sandbox: false });
+    const { xeroAuthUrl } = await ask('Bo Li', 'getXeroConnectedAccounts', { getBankAccounts: false });
+    return [oauthUrl, xeroAuthUrl] as string[];
+  };
+  const open = (link: string) => {
+    const [, folder, name] = /^(.*\/)([^/]+)$/.exec(link)!;
+    return () => paths(world)[`POST ${folder as '/'}`]!({ rest: name } as never);
+  };
+  const kept = await links();
+  treasurer.treasurer = false;
+  for (const link of kept) expect(open(link)).toThrow('hold any more');
+  treasurer.treasurer = true;
+  vi.useFakeTimers({ now: Date.now() + 3_700_000 });
+  for (const link of kept) expect(open(link)).toThrow('hold any more');
+  vi.useRealTimers();
+  for (const link of await links()) expect(open(link)).not.toThrow();
 });

@@ -33,9 +33,9 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
 
   sendConnectEmail: ({ stripeEmail }, session) => {
     accounts(session);
-    const { world, club, clubRecord } = session;
+    const { world, clubRecord } = session;
     insist(/^\S+@\S+\.\S+$/.test(stripeEmail), 'Please enter an e-mail address');
-    const name = clubAccountsOf(world).invite({ club, kind: 'cards', email: stripeEmail });
+    const name = clubAccountsOf(world).invitations.make(session, { kind: 'cards', email: stripeEmail });
     const url = `/outside/accounts/${name}`;
     world.outbox.mail(stripeEmail, `Card payments for ${clubRecord.title}`, `Connect your account: ${url}`);
     return { url };
@@ -68,8 +68,8 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   },
   oauthUrl: (_, session) => {
     accounts(session);
-    const { world, club, user } = session;
-    const name = clubAccountsOf(world).invite({ club, kind: 'debits', email: user.email });
+    const { world, user } = session;
+    const name = clubAccountsOf(world).invitations.make(session, { kind: 'debits', email: user.email });
     return { oauthUrl: `/outside/accounts/${name}` };
   },
 
@@ -99,8 +99,8 @@ export const moneyPaths = (world: World): Paths => {
   const done = () => page('Thank you', 'You can go back to the app.');
   return {
     'GET /outside/accounts/': ({ rest }) => {
-      const { club, email } = clubAccountsOf(world).invited(rest);
-      const title = world.clubs.get(club)?.title ?? club;
+      const { session, email } = clubAccountsOf(world).invitations.find(rest);
+      const { title } = session.clubRecord;
       return page('Connect your account', `${title} will be paid to the account of ${email}.`, {
         yes: 'Connect',
       });

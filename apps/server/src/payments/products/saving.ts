@@ -7,6 +7,9 @@ import { clubAccountsOf } from '../accounts/club-accounts';
 import { productTypes } from './demo';
 import { invoicedProduct, type Shop } from './shop';
 
+/** Each is an invoice of its own. */
+const MOST_INSTALMENTS = 60;
+
 /** In the words of the database, by which the app tells the reasons apart. */
 const titleTaken = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
@@ -26,7 +29,9 @@ export function saveProduct(shop: Shop, request: Request<'saveStripeProduct'>): 
   const { title, clubSeasonId, instalmentCount, vat } = product;
   insist(!shop.titled(title, clubSeasonId, before.stripeProductId), titleTaken);
   insist(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
-  insist(Number.isInteger(instalmentCount) && instalmentCount > 0, 'The number of instalments is wrong');
+  const isPlan =
+    Number.isInteger(instalmentCount) && instalmentCount > 0 && instalmentCount <= MOST_INSTALMENTS;
+  insist(isPlan, 'The number of instalments is wrong');
   const teams = new Set(shop.world.teamsOf(shop.club).map(({ teamId }) => teamId));
   const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
   insist(
@@ -95,7 +100,8 @@ function changed({ displayname, ...sent }: SentProduct): Partial<Product> {
 }
 
 const serversOwn = [
-  ...(['stripeProductId', 'productType', 'concessionaryProducts', 'clubMedias'] as const),
+  // What a club sells is in its currency.
+  ...(['currency', 'stripeProductId', 'productType', 'concessionaryProducts', 'clubMedias'] as const),
   ...(['currentStripeInvoiceProductId', 'createdTimestamp', 'deletedTimestamp'] as const),
 ];
 

@@ -1,0 +1,33 @@
+import { randomUUID } from 'node:crypto';
+import { insist, type Session } from '../../handlers';
+
+const HOUR = 3_600_000;
+
+/**
+ * Links to pages of others on which a club says where its money goes. They end with the right of who asked for them, and
+ * after an hour.
+ */
+export class TreasurersLinks<About extends object> {
+  private readonly links = new Map<string, About & { session: Session; until: number }>();
+
+  /** The name in the link. */
+  make(session: Session, about: About): string {
+    const name = randomUUID();
+    this.links.set(name, { ...about, session, until: Date.now() + HOUR });
+    return name;
+  }
+
+  find(name: string): About & { session: Session } {
+    const link = this.links.get(name);
+    insist(link, 'This link was used already');
+    insist(link.until > Date.now() && link.session.treasurer, 'This link doesn’t hold any more');
+    return link;
+  }
+
+  /** It can be used once. */
+  take(name: string): About & { session: Session } {
+    const link = this.find(name);
+    this.links.delete(name);
+    return link;
+  }
+}
