@@ -27,7 +27,10 @@ function app(name: string, watch: boolean) {
     brotli: true,
     gzip: true,
     setHeaders: (response, path) => {
-      response.setHeader('content-security-policy', policy);
+      // The clubs' own sites show widgets of the app.
+      const isWidget = response.req.url?.startsWith('/widgets/');
+      const framedBy = `frame-ancestors ${isWidget ? '*' : "'self'"}`;
+      response.setHeader('content-security-policy', `${policy}; ${framedBy}`);
       response.setHeader('x-content-type-options', 'nosniff');
       response.setHeader('referrer-policy', 'same-origin');
       // The name of a built file changes with its content; the page itself is asked for again.
@@ -54,6 +57,8 @@ function contentPolicy(watch: boolean) {
     `connect-src 'self' blob:${outside('requests')}`,
     `frame-src 'self'${outside('frames')}`,
     "worker-src 'self' blob:",
+    "base-uri 'self'",
+    `form-action 'self'${outside('forms')}`,
     `script-src 'self' 'wasm-unsafe-eval'${outside('scripts')}${watch ? " 'unsafe-eval'" : ''}`,
     "require-trusted-types-for 'script'",
     `trusted-types angular angular#bundler angular#unsafe-bypass dompurify ahead default${watch ? ' angular#unsafe-jit' : ''}`,

@@ -3,6 +3,7 @@ import { Environment } from './environment';
 interface Hosts {
   scripts?: string[];
   frames?: string[];
+  forms?: string[];
   requests?: string[];
   images?: string[];
   videos?: string[];
@@ -35,7 +36,7 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
   ],
   [
     Environment.oldWebApp && !Environment.webHost.startsWith(Environment.oldWebApp),
-    { frames: [Environment.oldWebApp] },
+    { frames: [Environment.oldWebApp], forms: [Environment.oldWebApp] },
   ],
   [
     !Environment.gifs.host.startsWith(Environment.webHost),

@@ -13,6 +13,8 @@ interface Announced {
   mimeType: string;
   /** Only its sender knows it until the file is saved. */
   directory: string;
+  /** Where it goes. Nothing else comes into its folder. */
+  upload?: { fileName: string; address: string };
   session?: SessionEntity;
   sketch?: CustomPractice;
 }
@@ -54,11 +56,14 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
 };
 
 export const attachmentPaths = (world: World): Paths => ({
-  /** Gives a file that was announced its address at the media storage. */
-  'POST /companion': ({ fields: { fileName = '', type = '' } }) => {
-    const file = [...announcedIn(world)].find(({ directory }) => isIn(directory, fileName));
-    insist(file?.mimeType === type && !storageOf(world).find(fileName), 'There is no such upload');
-    return { address: storageOf(world).expect(fileName, type) };
+  /** Gives who announced a file its address at the media storage: the same one when they ask again. */
+  'POST /companion': ({ fields: { fileName = '', type = '' }, userId }) => {
+    const isIt = (file: Announced) => file.userId === userId && isIn(file.directory, fileName);
+    const file = [...announcedIn(world)].find(isIt);
+    insist(file?.mimeType === type, 'There is no such upload');
+    file.upload ??= { fileName, address: storageOf(world).expect(fileName, type) };
+    insist(file.upload.fileName === fileName, 'There is no such upload');
+    return { address: file.upload.address };
   },
 });
 

@@ -39,7 +39,12 @@ it('takes a file in parts, in any order and again, and gives ranges of it', asyn
   expect(await ranged(`bytes=${size - 3}-`)).toEqual([206, `bytes ${size - 3}-${size - 1}/${size}`, 3]);
   expect(await ranged('bytes=-5')).toEqual([206, `bytes ${size - 5}-${size - 1}/${size}`, 5]);
   expect(await ranged(`bytes=${size}-`)).toEqual([416, `bytes */${size}`, 0]);
-  expect((await at(address)).status).toBe(410);
+
+  // Its answer may have got lost. What is there stays as it is.
+  expect(await (await at(address)).json()).toEqual({ parts: [0, 1] });
+  await put(`${address}/0`, 'another');
+  expect((await at(address, { method: 'POST' })).status).toBe(200);
+  expect(storage.find(path.replace('/storage/', ''))?.content).toHaveLength(size);
 });
 
 it('refuses what is too large or not what it says, and then shows nothing of it', async () => {

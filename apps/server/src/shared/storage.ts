@@ -25,6 +25,8 @@ const sizes = [240, 720, 1440];
 export class MediaStorage {
   private readonly files = new Map<string, File | (() => File)>();
   private readonly uploads = new Map<string, Upload>();
+  /** How many parts there were of what is complete. Whose last answer got lost asks for it once more. */
+  private readonly completed = new Map<string, number>();
   private readonly small = new WeakMap<File, Map<number, Promise<File | undefined>>>();
 
   /** Gives the address to which the file at this path is sent. */
@@ -89,10 +91,13 @@ export class MediaStorage {
 
   /** The numbers of the parts that are there already. */
   received(token: string): number[] {
+    const all = this.completed.get(token);
+    if (all) return [...Array(all).keys()];
     return [...this.upload(token).parts.keys()];
   }
 
   receive(token: string, part: string, content: Buffer): void {
+    if (this.completed.has(token)) return;
     const upload = this.upload(token);
     if (part === 'poster') {
       upload.poster = content;
@@ -108,6 +113,7 @@ export class MediaStorage {
 
   /** Puts the parts together. Until then nobody sees anything of the file. */
   complete(token: string): void {
+    if (this.completed.has(token)) return;
     const { path, type, parts, poster } = this.upload(token);
     const ordered = Array.from({ length: parts.size }, (_, number) => parts.get(number));
     if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== uploadPart))) {
@@ -121,6 +127,7 @@ export class MediaStorage {
     this.save(path, type, content);
     if (poster) this.save(posterOf(folderOf(path)), 'image/jpeg', poster);
     this.uploads.delete(token);
+    this.completed.set(token, parts.size);
   }
 
   /** Made when it is first asked for. */

@@ -21,8 +21,8 @@ export class HttpService {
     return this.http.get<T>(resolve(address), { params });
   }
 
-  post<T>(address: string, body?: unknown): Observable<T> {
-    return this.http.post<T>(resolve(address), body ?? null);
+  post<T>(address: string, body?: unknown, credential?: string): Observable<T> {
+    return this.http.post<T>(resolve(address), body ?? null, { headers: proof(credential) });
   }
 
   absoluteGet(address: string, responseType: 'text', credential?: string): Observable<string> {

@@ -190,12 +190,20 @@ export class Database {
   private async write(disk: Disk): Promise<void> {
     const changes = this.changes;
     this.changes = new Map();
+    const isOnlyHere = (name: string) => onlyHere.includes(collectionOf(name));
+    const names = [...changes.keys()];
     try {
-      const isThere = await disk.save([...changes.keys()], (name, others) => {
-        if (others) this.takeOver(name, others, changes.get(name) as Changes);
-        return toText(this.chunk(name));
-      });
-      if (!isThere) this.disk = undefined;
+      // A slow device may be closed while it still writes a flood of news.
+      for (const some of [names.filter(isOnlyHere), names.filter((name) => !isOnlyHere(name))]) {
+        const isThere =
+          !some.length ||
+          (await disk.save(some, (name, others) => {
+            if (others) this.takeOver(name, others, changes.get(name) as Changes);
+            return toText(this.chunk(name));
+          }));
+        if (!isThere) this.disk = undefined;
+        for (const name of some) changes.delete(name);
+      }
       this.isFailing = false;
     } catch (error) {
       for (const [name, { rows, cleared }] of changes) {

@@ -7,6 +7,8 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { openDB } from 'idb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { RequestError } from '../request-error';
+import { Database } from './database';
+import { Disk } from './disk';
 import { StoreCollection, SyncTimeKey } from './schema';
 import { answering } from './answering';
 import type { StoreReply, StoreRequest } from './store-messages';
@@ -292,6 +294,25 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
       expect(await (await start()).getCollectionData(PERSISTED_WEB_SOCKETS)).toHaveLength(3);
     });
   });
+});
+
+it('keeps what only the device has, though the app is closed while it still writes the rest', async () => {
+  const before = new Database('flood', vi.fn());
+  await before.load();
+  before.put(CONTACTS, 1, '{}');
+  before.put(StoreCollection.UNSENT_MESSAGES, 2, '{}');
+  const { save } = Disk.prototype;
+  const closing = vi.spyOn(Disk.prototype, 'save').mockImplementation(function (this: Disk, names, text) {
+    const isNews = names.some((name) => name.startsWith(CONTACTS));
+    return isNews ? new Promise<boolean>(() => undefined) : save.call(this, names, text);
+  });
+  void before.save();
+  await vi.waitFor(() => expect(closing).toHaveBeenCalledTimes(2));
+  closing.mockRestore();
+
+  const after = new Database('flood', vi.fn());
+  await after.load();
+  expect(after.all(StoreCollection.UNSENT_MESSAGES)).toHaveLength(1);
 });
 
 it('gives the worker one call at a time', async () => {

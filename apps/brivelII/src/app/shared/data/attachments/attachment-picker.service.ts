@@ -10,6 +10,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { uploadFault, uploadKind } from '@common/uploads';
@@ -42,6 +43,7 @@ export interface PendingFile extends PickedFile, PendingAttachment {
 /** The files that people attach, wherever they do it: what waits, what is on its way, and what went wrong. */
 @Injectable({ providedIn: 'root' })
 export class AttachmentPickerService {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly background = inject(BackgroundUploader);
   private readonly clubs = inject(ClubService);
@@ -244,7 +246,8 @@ export class AttachmentPickerService {
     const file = this.find(id);
     if (!file || file.stored) return;
     const { name: fileName, type, data } = file;
-    const signing = this.http.post<{ address: string }>(Environment.companion, { fileName, type });
+    const { userHash } = this.account.getCurrentUser();
+    const signing = this.http.post<{ address: string }>(Environment.companion, { fileName, type }, userHash);
     const { address } = await firstValueFrom(signing).catch(() => {
       throw this.background.error('interrupted');
     });
