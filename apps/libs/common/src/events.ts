@@ -24,6 +24,19 @@ export function isDrafted(eventUser: Pick<EventUser, 'draftSelection'> | null | 
   return (eventUser?.draftSelection ?? -1) > 0;
 }
 
+/** So long before its start a draft shows once its team stands. */
+const DRAFT_SHOWS = 5 * 86_400_000;
+
+/** Whether those who are invited may know of an event. Who manages it always does. */
+export function isAnnounced(
+  { publishOptions, startDate }: Pick<EventFixture, 'publishOptions' | 'startDate'>,
+  invited: readonly Pick<EventUser, 'selected' | 'draftSelection'>[],
+  now = Date.now(),
+): boolean {
+  if (!publishOptions?.draftEvent || startDate < now) return true;
+  return startDate - now < DRAFT_SHOWS && invited.some(isSelected) && !invited.some(isDrafted);
+}
+
 /** When it starts, as far as that is known. */
 export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
   return matchTime > 0 ? matchTime : startDate;

@@ -293,7 +293,8 @@ it('gives a team’s calendar to its people, for programs that can’t sign in',
   const asked = { contactLabelId: otters };
   await expect(ask('Wren Ito', 'getTeamCalendar', asked)).rejects.toThrow('not on this team');
   const { url } = await ask('Noor Haddad', 'getTeamCalendar', asked);
-  expect(await ask(coach, 'getTeamCalendar', asked)).toEqual({ url });
+  // Each has their own, which ends with them.
+  expect(await ask(coach, 'getTeamCalendar', asked)).not.toEqual({ url });
 
   const [folder = '', name = ''] = url.split(/(?<=calendars\/)/);
   const serveFile = calendarPaths(world)[`GET ${folder}` as `GET /${string}`];
@@ -302,6 +303,8 @@ it('gives a team’s calendar to its people, for programs that can’t sign in',
   expect(lines.every((line) => Buffer.byteLength(line) <= 75)).toBe(true);
   expect(lines).toContain('SUMMARY:Training');
   expect(lines.filter((line) => line === 'BEGIN:VEVENT').length).toBeGreaterThan(10);
+  world.leave('saltmarsh', world.personNamed('Noor Haddad').userAccountId);
+  expect(() => serveFile?.({ rest: name } as PathRequest)).toThrow('no such calendar');
 });
 
 it('lets who was asked onto a team by its manager join it, alone or with their family', async () => {

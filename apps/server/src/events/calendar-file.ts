@@ -11,25 +11,38 @@ const HOUR = 3_600_000;
 interface Followed {
   club: string;
   teamId: number;
+  userId: number;
 }
 
-/** By the name of the file. A calendar program can't sign in, so the name is a secret of the team. */
+/** By the name of the file. A calendar program can't sign in, so the name is a secret of who follows the team by it. */
 const filesOf = areaState(() => new Map<string, Followed>());
 
-/** Where calendar programs follow a team; nothing while it plans nothing. */
-export function calendarFile({ world, club }: Session, teamId: number): string | undefined {
+/** Where somebody's calendar programs follow a team; nothing while it plans nothing. */
+export function calendarFile({ world, club, userId }: Session, teamId: number): string | undefined {
   if (!planned(world, { club, teamId }).length) return undefined;
   const files = filesOf(world);
-  const known = [...files].find(([, file]) => file.teamId === teamId)?.[0];
+  const known = [...files].find(([, file]) => file.teamId === teamId && file.userId === userId)?.[0];
   const name = known ?? `${randomUUID()}.ics`;
-  files.set(name, { club, teamId });
+  files.set(name, { club, teamId, userId });
   return folder + name;
+}
+
+/** Who leaves the team learns no more of it. */
+function isTheirs(world: World, { club, teamId, userId }: Followed): boolean {
+  const isOnTeam = world
+    .members(club)
+    .some(
+      ({ userAccountId, guardianIds, roles }) =>
+        (userAccountId === userId || guardianIds.includes(userId)) &&
+        roles.some((role) => role.teamId === teamId),
+    );
+  return !!world.membership(club, userId) && (isOnTeam || world.manages(club, userId, teamId));
 }
 
 export const calendarPaths = (world: World): Paths => ({
   [`GET ${folder}` as const]: ({ rest }) => {
     const file = filesOf(world).get(rest);
-    insist(file, 'There is no such calendar');
+    insist(file && isTheirs(world, file), 'There is no such calendar');
     const name = world.teams.get(file.teamId)?.name ?? '';
     const lines = [
       'BEGIN:VCALENDAR',
@@ -46,7 +59,7 @@ export const calendarPaths = (world: World): Paths => ({
   },
 });
 
-function planned(world: World, { club, teamId }: Followed): EventFixture[] {
+function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): EventFixture[] {
   return [...eventsOf(world)(club).values()].filter(
     (event) =>
       isLiveEvent(event) && !event.publishOptions?.draftEvent && event.contactLabelIds.includes(teamId),

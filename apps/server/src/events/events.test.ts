@@ -258,3 +258,58 @@ it('tells who has no part in a match who plays and how many come, and nobody’s
   const count = (list: typeof all) => list.filter(({ responseType }) => responseType === 'No').length;
   expect([shown.length, count(shown)]).toEqual([all.length, count(all)]);
 });
+
+it('keeps a draft from who is invited until its team stands, and takes it off their devices', async () => {
+  const { ask, id, next, change } = setUp();
+  const match = next('Women’s 2nds');
+  const { eventFixtureId } = match;
+  const save = (draftEvent: boolean) =>
+    ask(manager, 'saveEvent', {
+      ...{ eventFixtureId, localId: 1, sendPrompts: false },
+      updateFields: { notes: 'For coaches', publishOptions: { ...match.publishOptions, draftEvent } },
+    });
+  const synced = async (name: string, syncTimestamp: number) => {
+    const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp });
+    return eventFixtures.find((event) => event.eventFixtureId === eventFixtureId);
+  };
+  const since = Date.now() - 1;
+  const place = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: 'Bench' };
+  await save(true);
+  await ask(manager, 'draftForEvent', { ...place, delete: false });
+  expect(await synced(manager, since)).toMatchObject({ notes: 'For coaches', deletedDate: -1 });
+  expect(await synced(player, -1)).toBeUndefined();
+  const hidden = await synced(player, since);
+  expect(hidden).toMatchObject({ title: '', notes: '' });
+  expect(hidden?.deletedDate).toBeGreaterThan(0);
+  await expect(ask(player, 'getEventFixture', { eventFixtureId })).rejects.toThrow('no such event');
+
+  // Shortly before, with the team picked, they know by themselves.
+  const soon = Date.now() + 3 * 86_400_000;
+  change(match, { startDate: soon, matchTime: soon });
+  expect(await synced(player, Date.now())).toBeUndefined();
+  await ask(manager, 'selectForEvent', place);
+  expect(await synced(player, Date.now() + 1000)).toMatchObject({ notes: 'For coaches' });
+
+  await save(false);
+  await ask(manager, 'dropFromEvent', place);
+  await ask(manager, 'draftForEvent', { ...place, delete: false });
+  const told = (await ask(player, 'getEventFixture', { eventFixtureId })).eventFixture.eventUserStatus;
+  expect(told).toMatchObject({ draftSelection: -1, position: '' });
+});
+
+it('lets a coach invite whole teams of others to a social only', async () => {
+  const { ask, team } = setUp();
+  const startDate = Date.now() + 5 * 86_400_000;
+  const plan = (eventType: 'Training' | 'Social', fields: Partial<EventFixture> = {}) =>
+    ask(manager, 'saveEvent', {
+      ...{ eventFixtureId: -1, localId: 1, sendPrompts: false },
+      updateFields: { eventType, title: 'Together', startDate, matchTime: startDate, ...fields },
+      contactLabelIds: [team('Women’s 2nds'), team('Men’s 1sts')],
+    });
+  await expect(plan('Training')).rejects.toThrow('managers of the team');
+  const { eventFixtureId } = (await plan('Social')).eventFixture;
+  const change = { eventFixtureId, localId: 1, sendPrompts: false };
+  const toTraining = { ...change, updateFields: { eventType: 'Training' as const } };
+  await expect(ask(manager, 'saveEvent', toTraining)).rejects.toThrow('managers of the team');
+  await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('no time');
+});

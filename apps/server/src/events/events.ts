@@ -46,10 +46,15 @@ const whenAndWhere = [
 export const eventHandlers: Handlers<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
-    const changed = [...view.calendar.events.values()].filter(
-      (event) => event.editedDate > syncTimestamp && view.concerns(event),
-    );
-    return { eventFixtures: changed.map((event) => view.show(event)) };
+    const concerning = [...view.calendar.events.values()].filter((event) => view.concerns(event));
+    const eventFixtures = concerning.flatMap((event) => {
+      const isChanged = event.editedDate > syncTimestamp;
+      // Time alone makes a draft known.
+      const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
+      if (view.sees(event)) return isChanged || mayBeNew ? view.show(event) : [];
+      return isChanged && syncTimestamp > 0 ? view.hidden(event) : [];
+    });
+    return { eventFixtures };
   },
 
   getEventFixture: ({ eventFixtureId }, session) => {
@@ -89,10 +94,11 @@ export const eventHandlers: Handlers<EventsMethods> = {
       editedDate: now(view),
     };
     if (isNew) insist(managesSomething(session), 'Only managers of a team can do this');
-    if (teams?.length)
-      insist(view.managesTeams(teams, event.eventType), 'Only managers of the team can do this');
+    insistMayInvite(view, event, known);
     insist(event.title?.trim(), 'An event needs a title');
     insist(event.startDate > 0, 'An event needs a time');
+    const times = [event.startDate, event.matchTime, event.meetTime, event.endDate].map((time) => time ?? -1);
+    insist(times.every(isTime), 'This is no time');
     if (isNew) event.batchId = batchOf(view, event) ?? event.eventFixtureId;
 
     const places = isNew ? new Map() : view.calendar.placesOf(known);
@@ -115,14 +121,15 @@ export const eventHandlers: Handlers<EventsMethods> = {
         ...{ userIds, isNew, reason },
       });
     }
-    session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
+    announce(view, session, event, isNew ? undefined : known);
     return { eventFixture: view.show(event) };
   },
 
   pushEventUpdate: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
     const eventFixture = view.registered(eventFixtureId);
-    session.push('pushEventUpdate', { eventFixture }, concerned(view, session, eventFixture));
+    const people = concerned(view, session, eventFixture);
+    session.push('pushEventUpdate', { eventFixture }, people);
     return {};
   },
 
@@ -188,6 +195,30 @@ export const eventHandlers: Handlers<EventsMethods> = {
   },
 };
 
+/** Dates of the calendar that people use, and -1 for none. */
+const isTime = (time: unknown) => Number.isInteger(time) && (time as number) < Date.UTC(2200, 0);
+
+/** Socials are for everybody. To all else managers invite teams of theirs, beside those that were asked before. */
+function insistMayInvite(
+  view: EventView,
+  event: EventFixture,
+  known: Pick<EventFixture, 'eventType' | 'contactLabelIds'>,
+) {
+  const { contactLabelIds: teams, eventType } = event;
+  const before = known.eventType === eventType ? known.contactLabelIds : [];
+  const added = teams.filter((id) => !before.includes(id));
+  if (!added.length) return;
+  insist(
+    added.every((id) => view.labels.has(id)),
+    'There is no such team',
+  );
+  const mayInvite =
+    eventType === 'Social'
+      ? view.managesTeams(teams, eventType)
+      : added.every((id) => view.managesTeams([id], eventType));
+  insist(mayInvite, 'Only managers of the team can do this');
+}
+
 export const managesSomething = ({ member, administrator }: Session) =>
   administrator || member.roles.some(({ isManager }) => isManager);
 
@@ -199,21 +230,38 @@ export function now({ calendar }: EventView): number {
 }
 
 /** Who has the event in their calendar: invited people, their guardians, and those who manage it. */
-export function concerned({ calendar }: EventView, { world, club }: Session, event: EventFixture): number[] {
+export function concerned({ calendar }: EventView, session: Session, event: EventFixture): number[] {
   const places = calendar.placesOf(event);
-  return world
-    .members(club)
+  const isAnnounced = calendar.isAnnounced(event);
+  return session.world
+    .members(session.club)
     .filter(
-      ({ userAccountId, administrator }) =>
-        administrator ||
-        places.has(userAccountId) ||
-        event.creatorId === userAccountId ||
-        event.contactLabelIds.some((teamId) => world.manages(club, userAccountId, teamId)),
+      ({ userAccountId }) =>
+        runs(session, event, userAccountId) || (isAnnounced && places.has(userAccountId)),
     )
     .flatMap(({ userAccountId, guardianIds }) => [
       userAccountId,
-      ...(places.has(userAccountId) ? guardianIds : []),
+      ...(isAnnounced && places.has(userAccountId) ? guardianIds : []),
     ]);
+}
+
+/** Whether somebody manages it, as an administrator, as who made it or with one of its teams. */
+export const runs = (
+  { world, club }: Session,
+  { creatorId, contactLabelIds }: EventFixture,
+  userId: number,
+): boolean =>
+  !!world.membership(club, userId)?.administrator ||
+  creatorId === userId ||
+  contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
+
+/** Tells whom it concerns. What has become a draft disappears from the calendars of those who may not know it now. */
+function announce(view: EventView, session: Session, event: EventFixture, before?: EventFixture): void {
+  const people = concerned(view, session, event);
+  session.push('saveEvent', { eventFixture: event }, people);
+  if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;
+  const knew = concerned(view, session, before).filter((id) => !people.includes(id));
+  session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
 }
 
 type Save = EventsMethods['saveEvent']['request'];
@@ -234,7 +282,7 @@ function saveReport({ eventFixtureId, updateFields }: Save, session: Session) {
   const publishOptions = { ...known.publishOptions, reportUrl };
   const event = { ...known, publishOptions, editedDate: now(view) };
   view.calendar.events.set(eventFixtureId, event);
-  session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
+  announce(view, session, event, known);
   return { eventFixture: view.show(event) };
 }
 
@@ -254,7 +302,7 @@ function change(
     const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;
     tell(view, session, event, news, { reason, ...(isOff && { paid: paidFor(session, event) }) });
   }
-  session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
+  announce(view, session, event, known);
   return { eventFixture: view.show(event) };
 }
 

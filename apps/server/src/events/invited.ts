@@ -2,7 +2,7 @@ import { isDrafted, isLiveEvent, isSelected } from '@common/events';
 import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { type Handlers, insist, type Session } from '../handlers';
-import { concerned, now } from './events';
+import { concerned, now, runs } from './events';
 import { membersOn, placeOf } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
@@ -33,14 +33,15 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
     const place = view.place(event, targetUserAccountId);
+    insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This is no answer');
     view.insistMayAnswer(event, place, responseType);
-    const fields = { responseType, responseMessage: responseMessage ?? '', respondedDate: Date.now() };
+    const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: Date.now() };
     const hasLooked = session.speaksFor(targetUserAccountId) && { lastViewedDate: Date.now() };
     const answer = put(view, event, { ...place, ...fields, ...hasLooked });
     // Whoever looks at the event, or answers for the same child, sees it.
     const { guardianIds = [] } = session.world.membership(session.club, targetUserAccountId) ?? {};
     const managers = concerned(view, session, event).filter(
-      (id) => session.world.accounts.has(id) && manages(session, event, id),
+      (id) => session.world.accounts.has(id) && runs(session, event, id),
     );
     session.push('pushEventUpdate', { eventFixture: current(view, event) }, [
       ...managers,
@@ -143,7 +144,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const date = ({ startDate }: EventFixture) => DateTime.fromMillis(startDate, { zone }).toISODate();
     const others = [...view.calendar.events.values()].filter(
       (other) =>
-        other !== event && isLiveEvent(other) && other.eventType === 'Fixture' && date(other) === date(event),
+        other !== event &&
+        isLiveEvent(other) &&
+        other.eventType === 'Fixture' &&
+        date(other) === date(event) &&
+        view.sees(other),
     );
     const find = (isPicked: (place?: EventUser) => boolean) => {
       const lists: Record<string, EventFixture[]> = {};
@@ -169,13 +174,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 };
 
-function manages(
-  { world, club }: Session,
-  { contactLabelIds, creatorId }: EventFixture,
-  userId: number,
-): boolean {
-  return creatorId === userId || contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
-}
+const textOf = (text: unknown) => (typeof text === 'string' ? text.slice(0, 2000) : '');
 
 interface Who {
   eventFixtureId: number;

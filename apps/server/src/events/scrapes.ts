@@ -11,7 +11,8 @@ const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
 export const scrapeHandlers: Handlers<EventsMethods> = {
   matchScrape: ({ type, website, teamId }, session) => {
     insist(managesSomething(session), 'Only managers can do this');
-    const isKnown = URL.canParse(website) && new URL(website).pathname.startsWith(sites[type]);
+    const site = `${session.world.origin}${sites[type]}`;
+    const isKnown = URL.canParse(website) && new URL(website).href.startsWith(site);
     insist(isKnown, 'This is no page of that league');
     const league = leagueNow(teamId);
     insist(league, 'There is no such team');

@@ -1,4 +1,4 @@
-import { isLiveEvent, isSelected } from '@common/events';
+import { isAnnounced, isLiveEvent, isSelected } from '@common/events';
 import { isLive } from '@common/members';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { labelsOf } from '../contacts/records';
@@ -54,6 +54,12 @@ export class Calendar {
     return (isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds).includes(teamId);
   }
 
+  /** Drafts show to who is invited once their team stands, shortly before. */
+  isAnnounced(event: EventFixture): boolean {
+    const isDraft = !!event.publishOptions?.draftEvent;
+    return !isDraft || isAnnounced(event, [...this.placesOf(event).values()]);
+  }
+
   /** Quicker than to look among the places. */
   isInvited(event: EventFixture, { userAccountId, roles }: Member): boolean {
     const known = this.invited.get(event.eventFixtureId);
@@ -83,7 +89,9 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
   if (member.waiting) return;
   const { club, userAccountId, guardianIds } = member;
   for (const teamId of teamIds) {
-    for (const eventFixture of calendarOf(world, club).inviteNewcomer(member, teamId)) {
+    const calendar = calendarOf(world, club);
+    for (const eventFixture of calendar.inviteNewcomer(member, teamId)) {
+      if (!calendar.isAnnounced(eventFixture)) continue;
       world.push('saveEvent', club, { eventFixture }, [userAccountId, ...guardianIds]);
     }
   }

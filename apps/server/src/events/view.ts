@@ -1,4 +1,4 @@
-import { deadlinePassed, isFull, isLiveEvent, isSelected, managesEvent } from '@common/events';
+import { deadlinePassed, isDrafted, isFull, isLiveEvent, isSelected, managesEvent } from '@common/events';
 import { labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -6,6 +6,7 @@ import { chatsOf } from '../chats/state';
 import { labelsOf, View } from '../contacts/records';
 import { insist, type Session } from '../handlers';
 import type { Member } from '../world';
+import { plainEvent } from './demo';
 import { type Calendar, calendarOf } from './state';
 
 /** What the person who asks may see and do in the club's calendar. */
@@ -16,13 +17,17 @@ export class EventView {
   /** The person and their children. */
   private readonly family: Member[];
 
+  /** Somebody sits there. What is drawn for all, or stands in a page, sees what everybody may. */
+  private readonly isPerson: boolean;
+
   constructor(private readonly session: Session) {
+    this.isPerson = !session.pass || session.pass.purpose === 'assume';
     this.calendar = calendarOf(session.world, session.club);
     this.labels = labelsById(labelsOf(session.world, session.club));
     this.view = new View(session);
     this.family = session.world
       .members(session.club)
-      .filter(({ userAccountId }) => session.speaksFor(userAccountId));
+      .filter(({ userAccountId }) => this.isPerson && session.speaksFor(userAccountId));
   }
 
   find(eventFixtureId: number): EventFixture {
@@ -51,6 +56,7 @@ export class EventView {
   }
 
   private helps(event: EventFixture): boolean {
+    if (!this.isPerson) return false;
     const link = `/app/events/register/${event.eventFixtureId}"`;
     return event.eventType !== 'Fixture' && this.wasSent(event, link);
   }
@@ -68,6 +74,7 @@ export class EventView {
   }
 
   manages(event: EventFixture): boolean {
+    if (!this.isPerson) return false;
     // Most people have no part in most events, and looking there is slow in a large club.
     const own = this.calendar.isInvited(event, this.session.member) && this.own(event);
     return managesEvent(event, this.view.me, this.labels, own || null);
@@ -75,22 +82,35 @@ export class EventView {
 
   managesTeams(contactLabelIds: readonly number[], eventType: EventFixture['eventType']): boolean {
     const event = { eventType, creatorId: -1, contactLabelIds: [...contactLabelIds] };
-    return managesEvent(event, this.view.me, this.labels);
+    return this.isPerson && managesEvent(event, this.view.me, this.labels);
   }
 
   /** Whether it belongs into the person's own calendar. */
   concerns(event: EventFixture): boolean {
-    return this.family.some((member) => this.calendar.isInvited(event, member)) || this.manages(event);
+    return this.isAsked(event) || this.manages(event);
   }
 
-  /** Drafts are for those who make them. Their teams find out when the time comes. */
+  private isAsked(event: EventFixture): boolean {
+    return this.family.some((member) => this.calendar.isInvited(event, member));
+  }
+
+  /** Drafts are for those who make them. Who is invited finds out when the time comes. */
   sees(event: EventFixture): boolean {
-    return !event.publishOptions?.draftEvent || this.concerns(event);
+    const { eventFixtureId, publishOptions } = event;
+    if (!publishOptions?.draftEvent || eventFixtureId === this.session.pass?.eventFixtureId) return true;
+    return this.manages(event) || (this.isAsked(event) && this.calendar.isAnnounced(event));
   }
 
   show(event: EventFixture): EventFixture {
-    const invited = this.calendar.isInvited(event, this.session.member);
-    return { ...event, eventUserStatus: (invited && this.own(event)) || null };
+    const invited = this.isPerson && this.calendar.isInvited(event, this.session.member);
+    const own = (invited && this.own(event)) || null;
+    return { ...event, eventUserStatus: own && !this.manages(event) ? asTold(own) : own };
+  }
+
+  /** What a device that knows the event already is sent while it may not know it. */
+  hidden({ eventFixtureId, addressBookId, eventType, startDate, editedDate }: EventFixture): EventFixture {
+    const known = { eventFixtureId, addressBookId, eventType, startDate, editedDate, creatorId: -1 };
+    return { ...plainEvent, ...known, contactLabelIds: [], deletedDate: editedDate };
   }
 
   /**
@@ -100,18 +120,18 @@ export class EventView {
   invited(event: EventFixture): EventUser[] {
     const places = [...this.calendar.placesOf(event).values()];
     if (this.manages(event) || this.helps(event)) return places;
-    const isConcerned = this.family.some((member) => this.calendar.isInvited(event, member));
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
     const shown = places.map((place) => {
-      if (this.session.speaksFor(place.userAccountId)) return place;
+      if (this.family.some(({ userAccountId }) => userAccountId === place.userAccountId))
+        return asTold(place);
       return {
-        ...place,
+        ...asTold(place),
+        lastViewedDate: -1,
         ...(!availabilityVisible && { responseType: null, responseMessage: '', respondedDate: -1 }),
         ...(!teamsheetVisible && { selected: -1, acknowledgedSelection: -1 }),
-        draftSelection: -1,
       };
     });
-    return isConcerned ? shown : withoutAnswers(shown);
+    return this.isAsked(event) ? shown : withoutAnswers(shown);
   }
 
   place(event: EventFixture, userAccountId: number): EventUser {
@@ -137,6 +157,12 @@ export class EventView {
     return this.calendar.placesOf(event).get(this.session.userId);
   }
 }
+
+/** Until a team is published, only its managers know who is picked, and for what. */
+const asTold = (place: EventUser): EventUser => ({
+  ...place,
+  ...(isDrafted(place) && { draftSelection: -1, position: isSelected(place) ? place.position : '' }),
+});
 
 /** The team by name, and what all others answered without theirs. */
 function withoutAnswers(places: EventUser[]): EventUser[] {

@@ -16,6 +16,7 @@ import {
   calcBackgroundImage,
   calcEvContactLabels,
   calcSportCode,
+  isAnnounced,
   isDrafted,
   isSelected,
   managesEvent,
@@ -42,7 +43,6 @@ export interface DateMark {
 }
 
 /** Five days before an event its draft shows to those whose team is picked. */
-const DRAFT_SHOWS = 432_000_000;
 /** So many are invited to a big social that unknown ones are not asked for. */
 const MANY = 250;
 
@@ -214,12 +214,12 @@ export class EventFixtureUtilsService {
   ): Event[] {
     const labels = labelsById(this.contactLabels ?? []);
     return events.filter((event) => {
-      if (!event.publishOptions?.draftEvent || event.startDate < Date.now()) return true;
-      if (isMarked ? event.canManageEvent : managesEvent(event, member, labels)) return true;
-      if (event.startDate - Date.now() >= DRAFT_SHOWS) return false;
       const invited = event.eventUsersData?.data;
-      if (!invited) this.events.getEventUserStats(event.eventFixtureId);
-      return !!invited?.some(isSelected) && !invited.some(isDrafted);
+      if (isAnnounced(event, invited ?? [])) return true;
+      if (isMarked ? event.canManageEvent : managesEvent(event, member, labels)) return true;
+      const mayBePicked = !invited && isAnnounced(event, [{ selected: 1 }]);
+      if (mayBePicked) this.events.getEventUserStats(event.eventFixtureId);
+      return false;
     });
   }
 
