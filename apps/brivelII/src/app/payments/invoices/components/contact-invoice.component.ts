@@ -23,16 +23,14 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { goodsTitle, optionOf } from '../../accounts/data/statements';
-import { ClubProductsService } from '../../products/data/club-products.service';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { statusKey } from '../data/invoice-state';
-import { optionOfInvoice } from '../data/membership-options';
+import { JoinedTeamsService } from '../data/joined-teams.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
-import { baseProductOf } from '../data/rates';
 import { shownMember } from '../data/shown-member';
-import { invoiceDetail, teamsToJoin } from '../invoices.screens';
+import { invoiceDetail } from '../invoices.screens';
 
 /** One thing that a member has to pay or has paid, wherever those are listed. */
 @Component({
@@ -53,7 +51,6 @@ import { invoiceDetail, teamsToJoin } from '../invoices.screens';
 })
 export class ContactInvoiceComponent {
   private readonly book = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
@@ -61,6 +58,7 @@ export class ContactInvoiceComponent {
   private readonly payments = inject(PaymentUtilsService);
   private readonly sheets = inject(ActionSheetController);
   private readonly resolution = inject(ResolutionService);
+  private readonly teams = inject(JoinedTeamsService);
   private readonly members = toSignal(this.book.viewAddressBook);
 
   readonly invoice = input.required<Invoice>();
@@ -78,7 +76,6 @@ export class ContactInvoiceComponent {
   readonly showSmallPay = input(false, { transform: booleanAttribute });
   readonly futureAutoPay = input(false, { transform: booleanAttribute });
   readonly inAutoPayHistory = input(false, { transform: booleanAttribute });
-  readonly inAutoPayOutstanding = input(false, { transform: booleanAttribute });
   readonly inUpcoming = input(false, { transform: booleanAttribute });
   /** It stands at the head of the checkout. */
   readonly forConfirmPayments = input(false, { transform: booleanAttribute });
@@ -88,7 +85,6 @@ export class ContactInvoiceComponent {
   // eslint-disable-next-line @angular-eslint/no-output-native
   readonly select = output<number>();
   readonly reload = output();
-  readonly recalcAutoPay = output<boolean>();
 
   protected readonly kinds = ProductType;
   protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
@@ -226,7 +222,7 @@ export class ContactInvoiceComponent {
   protected readonly pay = new Task(async () => {
     if (!this.mayPay()) return;
     const extras = await this.checkoutProducts();
-    const invoice = await this.withTeams();
+    const invoice = await this.teams.withTeams(this.invoice());
     if (!invoice) return;
     if (extras.length) return this.popConfirmPayment(invoice, extras);
     this.payments.setPaymentSuccess();
@@ -244,7 +240,7 @@ export class ContactInvoiceComponent {
   protected async edit(): Promise<void> {
     if (this.selectable()) return this.select.emit(this.invoice().stripeInvoiceId);
     if (!this.adminView() && !this.showEdit()) return this.infoModal();
-    if (await this.menu.open(this.invoice())) this.changed();
+    if (await this.menu.open(this.invoice())) this.reload.emit();
   }
 
   protected async more(): Promise<void> {
@@ -264,12 +260,7 @@ export class ContactInvoiceComponent {
     const { data } = await sheet.onDidDismiss<string | undefined>();
     if (data === 'pay') await this.pay.run();
     if (data === 'show') await this.infoModal();
-    if (data === 'delete' && (await this.options.deleteInvoice(this.invoice()))) this.changed();
-  }
-
-  private changed(): void {
-    this.reload.emit();
-    if (this.inAutoPayOutstanding()) this.recalcAutoPay.emit(true);
+    if (data === 'delete' && (await this.options.deleteInvoice(this.invoice()))) this.reload.emit();
   }
 
   private async popConfirmPayment(invoiceToPay: Invoice, checkoutProducts: Product[]): Promise<void> {
@@ -293,28 +284,6 @@ export class ContactInvoiceComponent {
     if (this.kind() !== ProductType.Membership || firstInstalmentInvoiceId || !line) return [];
     const buyer = { userAccountId, contactLabels: this.contactLabels() };
     return this.payments.checkForCheckoutProducts(line, clubSeasonId, buyer);
-  }
-
-  /** The invoice with the teams that are joined by paying it. Nothing when the person chose none. */
-  private async withTeams(): Promise<Invoice | undefined> {
-    const invoice = this.invoice();
-    const product = this.product();
-    const bought = product?.boughtContactLabelIds ?? [];
-    if (!product || invoice.userTeams?.length || !bought.length) return invoice;
-    let teams = bought;
-    if (bought.length > 1) {
-      const products = await this.cps.getProducts(invoice.clubSeasonId);
-      const displayOptions = baseProductOf(invoice, products || [])?.displayOptions ?? undefined;
-      const chosen = await this.modals.open(teamsToJoin, {
-        inModal: true,
-        product: { ...optionOfInvoice(product), displayOptions },
-        joinLabelOptions: this.contactLabels().filter((label) => bought.includes(label.contactLabelId)),
-        currentClub: this.currentClub(),
-      });
-      if (!chosen?.selectedContactLabelIds?.length) return undefined;
-      teams = chosen.selectedContactLabelIds;
-    }
-    return { ...invoice, userTeams: [{ userAccountId: invoice.userAccountId, teams }] };
   }
 
   private nameOf(userAccountId: number | undefined): string {

@@ -19,6 +19,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
+import { RequestError } from '@app/session/data/websocket.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
@@ -45,6 +46,11 @@ import {
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import { autoPayDispute } from '../invoices.screens';
 import { ContactInvoiceComponent } from './contact-invoice.component';
+
+function refused(error: unknown): false {
+  if (error instanceof RequestError) return false;
+  throw error;
+}
 
 /** What a member has paid; or what their club will take by itself; or what they put off. */
 @Component({
@@ -160,7 +166,9 @@ export class AutoPayStatementsComponent {
       history: () => this.loadHistory(target, isLatest),
       autoPay: () => this.loadAutoPay(target, isLatest, force),
       deferred: () => this.loadDeferred(target, isLatest),
-    }[this.form()]();
+    }
+      [this.form()]()
+      .catch(refused);
     if (!isLatest()) return;
     this.loading.set(false);
     this.hasFailedLoading.set(!isLoaded);
@@ -238,10 +246,6 @@ export class AutoPayStatementsComponent {
     );
     if (result === 'reload') await this.setUp(true);
     else if (result) this.replace(result);
-  }
-
-  protected async recalculate(): Promise<void> {
-    if (this.autoPayOutstanding()[0]?.currentOutstanding.stripeInvoices.length) await this.setUp(true);
   }
 
   /** An instalment that falls due earlier takes the others with it. */

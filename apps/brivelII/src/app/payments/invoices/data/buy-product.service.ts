@@ -7,6 +7,7 @@ import { isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
+import { JoinedTeamsService } from './joined-teams.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
 import { SettlementService } from './settlement.service';
@@ -28,6 +29,7 @@ export class BuyProductService {
   private readonly language = inject(LanguageService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
+  private readonly teams = inject(JoinedTeamsService);
 
   /** The memberships that somebody has of a season, or is to pay for. */
   async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[]> {
@@ -55,7 +57,10 @@ export class BuyProductService {
       });
   }
 
-  payDue(invoice: Invoice): Promise<PaymentResult> {
+  /** Undefined when the person turned back from the choice of a team. */
+  async payDue(due: Invoice): Promise<PaymentResult | undefined> {
+    const invoice = await this.teams.withTeams(due);
+    if (!invoice) return undefined;
     this.payments.setPaymentSuccess();
     return this.payments.payNow(invoice, true);
   }

@@ -2,8 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
-import { RequestError } from '@app/session/data/websocket.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCollected } from '@common/invoices';
+import { relativeIds } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -50,12 +52,14 @@ export interface PutOff {
 /** What became of a member's payments, and what the club will take by itself. */
 @Injectable({ providedIn: 'root' })
 export class PaymentHistoryService {
+  private readonly account = inject(UserAccountService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly payments = inject(PaymentUtilsService);
+  private readonly rights = inject(RightsService);
   private readonly settlement = inject(SettlementService);
 
   /** Paid and on their way, the latest first; false after a failure, which the person was told of. */
@@ -71,7 +75,7 @@ export class PaymentHistoryService {
     return { invoices, pendingInvoices: all.filter(isCollected) };
   }
 
-  /** Months that were paid, or for which nothing could be taken. */
+  /** Months that were paid, or for which nothing could be taken. Fails when the server can't say. */
   async pastStatements(target: number): Promise<MembersStatement[]> {
     const [paid, failed] = await Promise.all([
       this.statements(target, { onlyPaid: true }),
@@ -81,7 +85,7 @@ export class PaymentHistoryService {
     return this.withMembers([...all.values()].sort((one, other) => other.linked - one.linked));
   }
 
-  /** What is to be taken next, and what couldn't be. */
+  /** What is to be taken next, and what couldn't be. Fails when the server can't say. */
   async openStatements(target: number) {
     const [pending, failed] = await Promise.all([
       this.statements(target, { onlyPending: true }),
@@ -175,12 +179,11 @@ export class PaymentHistoryService {
     target: number,
     { onlyPending = false, onlyPaid = false, onlyFailed = false },
   ): Promise<AutoPayStatement[]> {
-    try {
-      return await this.autoPay.getAutoPay(target, true, false, onlyPending, onlyPaid, onlyFailed);
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      return [];
-    }
+    const { userAccountId, dependants } = this.account.getCurrentUser();
+    const own = [userAccountId, ...relativeIds(dependants, this.clubs.getCurrentClub().addressBookId)];
+    // Who keeps the books of a section sees its members' payments, but no statements.
+    if (!own.includes(target) && !(await this.rights.may('keepsMoney'))) return [];
+    return this.autoPay.getAutoPay(target, true, false, onlyPending, onlyPaid, onlyFailed);
   }
 
   private withMembers(statements: AutoPayStatement[]): Promise<MembersStatement[]> {

@@ -171,11 +171,11 @@ export class PaymentUtilsService {
   /** What to offer somebody and their children in a place. Nobody is offered a pass that they have. */
   async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
     const products = await this.latestProducts();
-    const children = relativeIds(contact.dependants, contact.addressBookId).flatMap(
-      (id) => this.book.getContactSync(id) ?? [],
+    const children = await Promise.all(
+      relativeIds(contact.dependants, contact.addressBookId).map((id) => this.findContact(id)),
     );
     const offered = new Map<number, Product>();
-    for (const { userAccountId, addressLabels } of [contact, ...children]) {
+    for (const { userAccountId, addressLabels } of [contact, ...children.flatMap((child) => child ?? [])]) {
       const own = offeredTo(products, liveLabelIds(addressLabels), place);
       const passes = own.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
       const ids = passes.map(({ stripeProductId }) => stripeProductId);

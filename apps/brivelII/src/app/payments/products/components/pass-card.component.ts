@@ -4,6 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -13,6 +14,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
@@ -29,7 +31,7 @@ const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => space
 /** A pass: which days it opens, who has it, and for whom it can be bought. */
 @Component({
   selector: 'app-pass-card',
-  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, DateTimePipe, KnownComponent, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './pass-card.component.html',
   styleUrl: './pass-card.component.css',
 })
@@ -37,6 +39,7 @@ export class PassCardComponent {
   private readonly account = inject(UserAccountService);
   private readonly buyersOf = inject(PassBuyersService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly joined = inject(JoinedTeamsService);
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly teamsOf = inject(ProductTeamsService);
@@ -56,8 +59,8 @@ export class PassCardComponent {
     params: this.pass,
     loader: ({ params: pass }) => this.buyersOf.find(pass),
   });
-  protected readonly known = computed(() =>
-    this.buyers.hasValue() ? this.buyers.value() : { holders: [], usersCanBuy: [] },
+  protected readonly known = computed(
+    () => (this.buyers.hasValue() && this.buyers.value()) || { holders: [], usersCanBuy: [] },
   );
   protected readonly usersCanBuy = computed(() => {
     const needing = this.eventUsersNotPaid();
@@ -104,7 +107,8 @@ export class PassCardComponent {
       })) || [];
     if (!invoice) return;
     this.pus.setPaymentSuccess();
-    const isPaid = await this.pus.payNow(invoice, true);
+    const withTeams = await this.joined.withTeams(invoice);
+    const isPaid = !!withTeams && (await this.pus.payNow(withTeams, true));
     if (!isPaid) await this.wishes.offerBack(invoice);
     this.buyers.reload();
     if (isPaid) this.passComplete.emit();

@@ -21,15 +21,16 @@ export class PassBuyersService {
   private readonly book = inject(AddressBookService);
   private readonly pus = inject(PaymentUtilsService);
 
-  async find(pass: Product): Promise<PassBuyers> {
-    const me = this.book.getContactSync(this.account.getCurrentUser().userAccountId);
-    if (!me) return { holders: [], usersCanBuy: [] };
-    const children = relativeIds(me.dependants, me.addressBookId).flatMap(
-      (id) => this.book.getContactSync(id) ?? [],
+  /** False when that can't be found out. */
+  async find(pass: Product): Promise<PassBuyers | false> {
+    const [me] = await this.book.getMissingContact(this.account.getCurrentUser().userAccountId);
+    if (!me) return false;
+    const children = await Promise.all(
+      relativeIds(me.dependants, me.addressBookId).map((id) => this.book.getMissingContact(id)),
     );
     const ids = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
     const buyers: PassBuyers = { holders: [], usersCanBuy: [] };
-    for (const member of [me, ...children]) {
+    for (const member of [me, ...children.flat()]) {
       if (await this.pus.userHasProduct(member.userAccountId, ids)) buyers.holders.push(member);
       else if (isFor(pass, liveLabelIds(member.addressLabels))) buyers.usersCanBuy.push(member);
     }
