@@ -7,6 +7,7 @@ test.slow();
 
 test('an hour before it starts, a parent books places for herself and a guest, and pays for them', async ({
   page,
+  pageOf,
   server,
 }) => {
   const events = eventsOf(server.world)('saltmarsh');
@@ -27,6 +28,16 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   await expect(tickets.getByText('Noor Haddad, Ada Lovelace', { exact: true })).toBeVisible();
   const made = ledgerOf(server.world)('saltmarsh').live(({ amount }) => amount === 50);
   expect(made.map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
+
+  // The calendar knows it, too, also on a device that never opened the event.
+  const calendar = page.locator('app-event-item', { hasText: 'Winter ball' });
+  await page.goto('/app/events');
+  await expect(calendar.getByText('Paid', { exact: true })).toBeVisible();
+  const tablet = await pageOf('Noor Haddad', 'saltmarsh');
+  await tablet.goto('/app/events');
+  await expect(
+    tablet.locator('app-event-item', { hasText: 'Winter ball' }).getByText('Paid', { exact: true }),
+  ).toBeVisible();
 });
 
 test.describe('an administrator', () => {

@@ -69,6 +69,13 @@ export function isFull(
   return spaces > 0 && invited.filter(({ responseType }) => responseType === 'Yes').length >= spaces;
 }
 
+/** A place at it costs something. */
+export const sellsPlaces = ({
+  spacesAvailable = 0,
+  stripeProductIds,
+}: Pick<EventFixture, 'spacesAvailable' | 'stripeProductIds'>): boolean =>
+  spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+
 type Member = Pick<Contact, 'userAccountId'> &
   Partial<Pick<Contact, 'voucherAdministrator' | 'addressLabels' | 'address'>>;
 type Managed = Pick<

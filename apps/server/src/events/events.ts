@@ -43,12 +43,17 @@ const whenAndWhere = [
   ...(['locationAddress', 'matchLocation', 'meetLocation'] as const),
 ];
 
+const isForEvent = ({ eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>) => eventFixtureId > 0;
+
 export const eventHandlers: Handlers<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
     const concerning = [...view.calendar.events.values()].filter((event) => view.concerns(event));
+    // Whoever buys a ticket changes how many are left, and what their other devices say.
+    const sold = ledgerOf(session.world)(session.club).changedSince(syncTimestamp, isForEvent);
+    const soldIds = new Set(sold.map(({ eventFixtureId }) => eventFixtureId));
     const eventFixtures = concerning.flatMap((event) => {
-      const isChanged = event.editedDate > syncTimestamp;
+      const isChanged = event.editedDate > syncTimestamp || soldIds.has(event.eventFixtureId);
       // Time alone makes a draft known.
       const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
       if (view.sees(event)) return isChanged || mayBeNew ? view.show(event) : [];

@@ -211,7 +211,7 @@ function changePlace(
 function put(view: EventView, event: EventFixture, eventUser: EventUser): { eventUser: EventUser } {
   view.calendar.placesOf(event).set(eventUser.userAccountId, eventUser);
   touch(view, event);
-  return { eventUser };
+  return { eventUser: view.withPayment(event, eventUser) };
 }
 
 const current = ({ calendar }: EventView, { eventFixtureId }: EventFixture) =>

@@ -1,10 +1,19 @@
-import { deadlinePassed, isDrafted, isFull, isLiveEvent, isSelected, managesEvent } from '@common/events';
+import {
+  deadlinePassed,
+  isDrafted,
+  isFull,
+  isLiveEvent,
+  isSelected,
+  managesEvent,
+  sellsPlaces,
+} from '@common/events';
 import { labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
 import { labelsOf, View } from '../contacts/records';
 import { insist, type Session } from '../handlers';
+import { type SoldPlaces, soldPlaces } from '../payments/invoices/places';
 import type { Member } from '../world';
 import { plainEvent } from './demo';
 import { type Calendar, calendarOf } from './state';
@@ -16,6 +25,7 @@ export class EventView {
   private readonly view: View;
   /** The person and their children. */
   private readonly family: Member[];
+  private sold?: Map<number, SoldPlaces>;
 
   /** Somebody sits there. What is drawn for all, or stands in a page, sees what everybody may. */
   private readonly isPerson: boolean;
@@ -104,7 +114,9 @@ export class EventView {
   show(event: EventFixture): EventFixture {
     const invited = this.isPerson && this.calendar.isInvited(event, this.session.member);
     const own = (invited && this.own(event)) || null;
-    return { ...event, eventUserStatus: own && !this.manages(event) ? asTold(own) : own };
+    const told = own && !this.manages(event) ? asTold(own) : own;
+    const spacesTaken = this.salesOf(event)?.taken ?? 0;
+    return { ...event, spacesTaken, eventUserStatus: told && this.withPayment(event, told) };
   }
 
   /** What a device that knows the event already is sent while it may not know it. */
@@ -113,12 +125,27 @@ export class EventView {
     return { ...plainEvent, ...known, contactLabelIds: [], deletedDate: editedDate };
   }
 
+  /** Somebody's place, with what was paid for it where that is the business of who asks. */
+  withPayment(event: EventFixture, place: EventUser): EventUser {
+    const paid = this.session.speaksFor(place.userAccountId)
+      ? this.salesOf(event)?.paid.get(place.userAccountId)
+      : undefined;
+    return paid === undefined ? place : { ...place, paid };
+  }
+
+  /** Looked up once for all events of a request, and only where one sells places. */
+  private salesOf(event: EventFixture): SoldPlaces | undefined {
+    if (!sellsPlaces(event)) return undefined;
+    this.sold ??= soldPlaces(this.session);
+    return this.sold.get(event.eventFixtureId);
+  }
+
   /**
    * What others answered is for managers, and, unless the event hides it, for who is invited and their families.
    * Everybody else learns who plays, and how many come.
    */
   invited(event: EventFixture): EventUser[] {
-    const places = [...this.calendar.placesOf(event).values()];
+    const places = [...this.calendar.placesOf(event).values()].map((place) => this.withPayment(event, place));
     if (this.manages(event) || this.helps(event)) return places;
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
     const shown = places.map((place) => {
@@ -150,7 +177,8 @@ export class EventView {
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
     const places = [...this.calendar.placesOf(event).values()];
     insist(!isFull(event, places), 'Somebody was faster: all places are taken');
-    insist(!event.requiresPrepayment || place.paid, 'A place has to be paid first');
+    const hasPaid = !!this.salesOf(event)?.paid.get(place.userAccountId);
+    insist(!event.requiresPrepayment || hasPaid, 'A place has to be paid first');
   }
 
   private own(event: EventFixture): EventUser | undefined {

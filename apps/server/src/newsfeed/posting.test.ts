@@ -2,6 +2,7 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { directoryOf } from '../contacts/state';
+import { mediaOf } from '../shared/media';
 import { World } from '../world';
 
 function setUp() {
@@ -28,6 +29,19 @@ it('takes posts only from those whom the club lets write', async () => {
   club.newsfeedSettings = { postPermission: 4 };
   await expect(write('Noor Haddad')).rejects.toThrow('can’t post');
   await expect(write(administrator)).resolves.toHaveProperty('newsfeedPost');
+});
+
+it('takes a photo without a word, but nothing empty', async () => {
+  const { world, ask } = setUp();
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  const photo = [...mediaOf(world).values()].find((item) => item.dravoVoucherId === dravoVoucherId)!;
+  const write = (clubMediaId: number) => {
+    const postItems = [{ caption: ' ', customPracticeId: -1, clubMediaId, link: '' }];
+    return ask(administrator, 'createNewsfeedPost', { postItems, multiPostCaption: '' } as never);
+  };
+  const { newsfeedPost } = await write(photo.clubMediaId);
+  expect(newsfeedPost.postItems).toMatchObject([{ clubMedia: { clubMediaId: photo.clubMediaId } }]);
+  await expect(write(-1)).rejects.toThrow('empty');
 });
 
 it('tells every member who looks after safeguarding, and not what they may do', async () => {

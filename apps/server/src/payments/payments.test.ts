@@ -169,6 +169,55 @@ it('sells no more tickets than there are', async () => {
   expect(await isDue()).toBe(true);
 });
 
+it('knows everywhere who has paid for a ticket, and takes their answer', async () => {
+  const { world, ask, id, named } = await setUp();
+  const { events } = calendarOf(world, 'saltmarsh');
+  const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+  events.set(ball.eventFixtureId, { ...ball, requiresPrepayment: true });
+  const { eventFixtureId } = ball;
+  const buyer = id('Noor Haddad');
+  const isInvited = calendarOf(world, 'saltmarsh').placesOf(ball);
+  const child = world
+    .members('saltmarsh')
+    .find(
+      ({ guardianIds, userAccountId }) => guardianIds.includes(buyer) && isInvited.has(userAccountId),
+    )!.userAccountId;
+  const refund = { refundedTimestamp: Date.now(), editedTimestamp: Date.now() };
+  for (const { stripeInvoiceId, stripeInvoiceItems: items } of ledgerOf(world)('saltmarsh').live()) {
+    if (items.some(({ userAccountId }) => [buyer, child].includes(userAccountId)))
+      ledgerOf(world)('saltmarsh').change(stripeInvoiceId, refund, { userId: buyer });
+  }
+  const places = async (syncTimestamp: number) => {
+    const { eventFixtures } = await ask('Noor Haddad', 'syncEvents', { syncTimestamp });
+    const { eventUsers } = await ask('Noor Haddad', 'eventFixtureUsers', { eventFixtureId });
+    const known = eventFixtures.find((event) => event.eventFixtureId === eventFixtureId);
+    const ofChild = eventUsers.find(({ userAccountId }) => userAccountId === child);
+    return { taken: known?.spacesTaken ?? 0, own: known?.eventUserStatus?.paid, child: ofChild?.paid };
+  };
+  const before = await places(-1);
+  expect(before).toMatchObject({ own: undefined, child: undefined });
+  const answer = { eventFixtureId, targetUserAccountId: child, responseType: 'Yes' } as const;
+  await expect(ask('Noor Haddad', 'respondToEvent', answer as never)).rejects.toThrow('paid first');
+
+  const asked = Date.now();
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const { stripeInvoices } = await ask('Noor Haddad', 'createInvoices', {
+    ...{ targetUserAccountId: buyer, eventFixtureId, description: '', paymentDueDate: -1, livemode: true },
+    invoiceItems: [buyer, child].map((userAccountId) => ({
+      stripeInvoiceProductId,
+      userAccountId,
+      notes: '',
+    })),
+  });
+  expect(await places(-1)).toEqual({ ...before, own: 0, child: 0 });
+  const { stripeInvoiceId } = one(stripeInvoices);
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: id(treasurer) });
+  const paid = expect.any(Number);
+  expect(await places(asked)).toEqual({ taken: before.taken + 2, own: paid, child: paid });
+  const { eventUser } = await ask('Noor Haddad', 'respondToEvent', answer as never);
+  expect(eventUser).toMatchObject({ responseType: 'Yes', paid });
+});
+
 it('lets who waits for the club pay for the team that they would like to join', async () => {
   const { charge, named, ask, id } = await setUp();
   const membership = await named('Junior membership');

@@ -13,7 +13,7 @@ interface Upload {
 }
 
 /** The longer side of each thumbnail, in pixels. */
-const thumbnails: Record<string, number> = { a: 200, b: 600, c: 900, d: 320, original: 1600 };
+const thumbnails: Record<string, number> = { a: 200, b: 900, c: 900, d: 320, original: 1600 };
 
 /** The same for any other picture: "?size=720". Only these, so that nobody fills the memory. */
 const sizes = [240, 720, 1440];

@@ -4,7 +4,7 @@ import type { Invoice, InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf } from '../../events/state';
 import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
-import { isUnderWay, ledgerOf } from './ledger';
+import { isUnderWay, kindOf, ledgerOf } from './ledger';
 
 /** So long a place is kept for somebody whom a bank still asks. */
 const HELD = 15 * 60_000;
@@ -26,6 +26,31 @@ function isTaken(invoice: Invoice, { world }: Place): boolean {
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
   return isAsked || payment?.status === 'succeeded';
+}
+
+/** What an event's invoices say of its places. */
+export interface SoldPlaces {
+  taken: number;
+  /** Since when each person has paid, or is about to; 0 for who owes. */
+  paid: Map<number, number>;
+}
+
+/** By event, for who asks about many. */
+export function soldPlaces(at: Place): Map<number, SoldPlaces> {
+  const found = new Map<number, SoldPlaces>();
+  for (const invoice of ledgerOf(at.world)(at.club).live(({ eventFixtureId }) => eventFixtureId > 0)) {
+    const event = found.get(invoice.eventFixtureId) ?? { taken: 0, paid: new Map<number, number>() };
+    found.set(invoice.eventFixtureId, event);
+    if (isTaken(invoice, at)) event.taken += ticketsIn([invoice]);
+    // A fine is for no place, and money that went back pays for none.
+    if (kindOf(invoice) === ProductType.Fine || invoice.refundedTimestamp > -1) continue;
+    const { stripeInvoiceItems: items, userAccountId: payer, paidTimestamp, createdTimestamp } = invoice;
+    const isComing = isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED';
+    const since = paidTimestamp > -1 ? paidTimestamp : isComing ? createdTimestamp : 0;
+    const people = items.length ? items.map(({ userAccountId: id }) => (id > 0 ? id : payer)) : [payer];
+    for (const id of people) event.paid.set(id, Math.max(since, event.paid.get(id) ?? 0));
+  }
+  return found;
 }
 
 const invoicesOf = (eventFixtureId: number, { world, club }: Place) =>

@@ -125,13 +125,14 @@ export class EventItemComponent {
   });
   protected readonly only = computed(() => (this.people().length === 1 ? this.people()[0] : undefined));
   protected readonly family = computed(() => {
-    const answers = new Map(
-      this.eventAt().eventUsersData?.data.map((user) => [user.userAccountId, user.responseType]),
-    );
-    return this.people().map((person) => ({
-      person,
-      answer: answers.get(person.userAccountId) ?? undefined,
-    }));
+    const { eventUsersData, requiresPrepayment } = this.eventAt();
+    const places = new Map(eventUsersData?.data.map((user) => [user.userAccountId, user]));
+    return this.people().map((person) => {
+      const { responseType, paid } = places.get(person.userAccountId) ?? {};
+      // Who has a ticket comes.
+      const answer = responseType ?? (requiresPrepayment && paid ? 'Yes' : undefined);
+      return { person, answer };
+    });
   });
 
   protected readonly isOpen = computed(

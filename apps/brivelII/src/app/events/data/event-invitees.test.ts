@@ -101,13 +101,11 @@ it('names on whose other teams a player is that day, as text', async () => {
   ]);
 });
 
-it('knows who has paid for a ticket', async () => {
-  const { service, next, shown } = await open('Gwenllian Prys-Abercrombie');
+it('knows who has paid for a ticket with who is invited', async () => {
+  const { device, service, next, shown } = await open('Gwenllian Prys-Abercrombie');
   const [ball, match] = [next(/ball/, 'Social'), next(/./)];
   await Promise.all([ball, match].map((id) => service.getInviteData(id)));
-  expect(await service.checkPaymentData(shown(ball))).toBe(true);
-  expect(await service.checkPaymentData(shown(ball))).toBe(false);
-  expect(await service.checkPaymentData(shown(match))).toBe(false);
+  expect(device.asked('getEventInvoiceSummary')).toMatchObject([{ fields: { eventFixtureId: ball } }]);
   const paid = shown(ball).eventUsersData?.data.filter((user) => user.paid);
   expect(paid?.length).toBeGreaterThan(3);
   expect(paid?.filter(({ responseType }) => responseType !== 'Yes')).toEqual([]);

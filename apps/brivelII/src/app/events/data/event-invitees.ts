@@ -6,7 +6,7 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { isCancelled } from '@common/events';
+import { isCancelled, sellsPlaces } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   EventFixture,
@@ -16,9 +16,10 @@ import type {
   EventUserRequest,
   EventUsersData,
 } from '@common/wire/events';
+import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
 import type { Request } from '@common/wire/wire';
 import { EventSync } from './event-sync';
-import { fillUsers, putUser, sellsPlaces, withInvited, withPayments } from './invited';
+import { fillUsers, putUser, withInvited, withInvoices } from './invited';
 
 /** The invited people of an event are asked for again after this time, and its invoices after the other. */
 const INVITED_HOLD = 3000;
@@ -62,8 +63,7 @@ export abstract class EventInvitees extends EventSync {
       return;
     }
     const event = this.find(eventFixtureId);
-    if (event && !this.stored.get(eventFixtureId) && event.spacesAvailable)
-      await this.checkPaymentData(event);
+    if (event) await this.checkPaymentData(event);
   }
 
   /** Loads the invited people of an event soon, together with those of others; again only if it must be (`force`). */
@@ -231,14 +231,15 @@ export abstract class EventInvitees extends EventSync {
     const eventUsersData = event?.eventUsersData;
     if (!eventUsersData || !sellsPlaces(event) || (!refresh && isFresh(eventUsersData))) return false;
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, refresh);
-    const paymentData = summaries && summaries[0];
-    const now = this.known(eventFixtureId);
-    if (!paymentData || !now?.eventUsersData) return false;
-    const data = withPayments(now.eventUsersData.data, paymentData);
-    const paymentDataLastUpdated = Date.now();
-    const block = { ...now.eventUsersData, data, paymentData, paymentDataLastUpdated };
-    await this.mergeEvents([{ ...now, eventUsersData: block }], { knownOnly: true });
-    return true;
+    return !!summaries && this.keepInvoices(eventFixtureId, summaries);
+  }
+
+  /** Keeps with an event what its invoices say. False while nobody knows who is invited. */
+  async keepInvoices(eventFixtureId: number, [summary]: EventInvoiceSummary[]): Promise<boolean> {
+    const event = this.known(eventFixtureId);
+    if (!event || !summary) return false;
+    await this.mergeEvents([withInvoices(event, summary)], { knownOnly: true });
+    return !!event.eventUsersData;
   }
 
   /** Shows a newer record of one invited person, or what changed of several. */

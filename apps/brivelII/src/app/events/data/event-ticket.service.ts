@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import type { EventFixture } from '@common/wire/events';
 import { paidPlaces } from './attendance-counts';
+import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { type TicketState, ticketStateOf } from './event-tickets';
 import { EventFeesService } from './event-fees.service';
@@ -9,6 +10,7 @@ import { EventFeesService } from './event-fees.service';
 /** Who of a family has a ticket for an event, and what it sells. */
 @Injectable({ providedIn: 'root' })
 export class EventTicketService {
+  private readonly events = inject(EventFixtureService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
@@ -24,6 +26,8 @@ export class EventTicketService {
       this.invoices.getEventInvoiceSummary(event.eventFixtureId, true),
     ]);
     if (!products || !summaries) return false;
+    // The calendar, and who looks after the event, go by what is kept with it.
+    await this.events.keepInvoices(event.eventFixtureId, summaries);
     const [summary] = summaries;
     const paidCount = summary?.spacesTaken ?? this.getPaidCount(event);
     return ticketStateOf({ event, people, userAccountId, products, summary, paidCount });

@@ -1,14 +1,35 @@
+import { sellsPlaces } from '@common/events';
 import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
 import { ProductType } from '@common/product-type';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 
-/** The event with its invited people, what was paid, and the place of who looks. */
+/**
+ * The event with its invited people, what was paid, and the place of who looks. What came with somebody's place is newer
+ * than the invoices that are known.
+ */
 export function withInvited(event: EventFixture, users: EventUser[], viewerId: number): EventFixture {
   const before = event.eventUsersData;
-  const data = before?.paymentData ? withPayments(users, before.paymentData) : users;
+  const known = before?.paymentData ? withPayments(users, before.paymentData) : users;
+  const data = known.map((user, index) => {
+    const { paid } = users[index] ?? {};
+    return paid === undefined || !!paid === !!user.paid ? user : { ...users[index]!, paid };
+  });
   const eventUsersData: EventUsersData = { ...before, data, lastUpdated: Date.now() };
   const own = users.find(({ userAccountId }) => userAccountId === viewerId);
   return { ...event, eventUsersData, ...(own && { eventUserStatus: own }) };
+}
+
+/** The event with what its invoices say of the people who are invited. */
+export function withInvoices(event: EventFixture, paymentData: EventInvoiceSummary): EventFixture {
+  const { eventUsersData, eventUserStatus } = event;
+  const own = eventUserStatus && withPayments([eventUserStatus], paymentData)[0];
+  const shown = { ...event, ...(own && { eventUserStatus: own }) };
+  if (!eventUsersData) return shown;
+  const data = withPayments(eventUsersData.data, paymentData);
+  return {
+    ...shown,
+    eventUsersData: { ...eventUsersData, data, paymentData, paymentDataLastUpdated: Date.now() },
+  };
 }
 
 /** Those of a family who are asked. Until the invited people are known that is everybody. */
@@ -85,10 +106,6 @@ function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
     }),
   );
 }
-
-/** An event on which a place costs something. */
-export const sellsPlaces = ({ spacesAvailable = 0, stripeProductIds }: EventFixture): boolean =>
-  spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
 
 /** Who has neither paid for a place nor been asked to. Unknown, and so false, before the invoices are there. */
 export const lacksTicket = (event: EventFixture, { paid, unPaidInvoice }: EventUser): boolean =>
