@@ -8,6 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
+import { stable } from '@app/shared/stable';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventReportService, reportUrl } from '../data/event-report.service';
@@ -30,7 +31,7 @@ export class EventReportComponent {
 
   private readonly id = computed(() => this.view.event()?.eventFixtureId);
   private readonly page = resource({
-    params: () => ({ id: this.id(), club: this.view.currentClub(), visits: this.reports.visits() }),
+    params: stable(() => ({ id: this.id(), club: this.view.currentClub(), visits: this.reports.visits() })),
     loader: async ({ params: { id, club } }) => (id ? this.pages.loadPage(reportUrl(id), club) : undefined),
   });
   protected readonly linkedArticle = computed(() => {

@@ -8,6 +8,7 @@ import { PassProductUpdateService } from '@app/payments/products/data/pass-produ
 import { passCard } from '@app/payments/products/products.screens';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import { isCancelled } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -105,11 +106,12 @@ export class EventTicketsComponent {
   );
   protected readonly tickets = resource({
     // One text, so that a change of the event which leaves its tickets alone loads nothing.
-    params: () =>
+    params: stable(() =>
       [
         ...[this.event().eventFixtureId, this.event().stripeProductIds?.join()],
         ...[this.currentUser().userAccountId, this.people().join()],
       ].join(' '),
+    ),
     loader: async () => {
       const { userAccountId } = this.currentUser();
       const state = await this.service.startEventTicketStuff(this.event(), this.people(), userAccountId);
@@ -152,10 +154,12 @@ export class EventTicketsComponent {
     return !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
   });
   private readonly dateLoader = resource({
-    params: () =>
-      this.state()
-        ?.passProducts.map(({ stripeProductId }) => stripeProductId)
-        .join() || undefined,
+    params: stable(
+      () =>
+        this.state()
+          ?.passProducts.map(({ stripeProductId }) => stripeProductId)
+          .join() || undefined,
+    ),
     loader: async ({ params }) => {
       const ids = params.split(',').map(Number);
       const events = await Promise.all(ids.map((id) => this.passes.getLinkedPassEvents(id)));
@@ -167,7 +171,7 @@ export class EventTicketsComponent {
     this.dateLoader.hasValue() ? this.dateLoader.value() : new Map<number, EventFixture[]>(),
   );
   private readonly cardLoader = resource({
-    params: () => this.state()?.passProducts.length || undefined,
+    params: stable(() => this.state()?.passProducts.length || undefined),
     loader: () => passCard(),
   });
   protected readonly card = computed(() =>
@@ -185,7 +189,7 @@ export class EventTicketsComponent {
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
     const holders = new Map<number, number>();
     for (const id of ids.length ? this.people() : []) {
-      const invoice = this.book.getContactSync(id) && (await this.pus.userHasProduct(id, ids));
+      const invoice = await this.pus.userHasProduct(id, ids);
       if (!invoice) continue;
       const bought = invoice.invoiceProducts[0]?.stripeProductId;
       // Who pays less has the same pass.

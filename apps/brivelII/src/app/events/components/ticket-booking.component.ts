@@ -99,7 +99,7 @@ export class TicketBookingComponent {
     return chosen ?? (ticketProducts.length === 1 ? ticketProducts[0] : undefined);
   });
   protected readonly allowsGuests = computed(() => !!this.event().publishOptions?.allowGuests);
-  /** With one person and little to think about, that place is ticked at once. */
+  /** Where places are limited, that of who is alone is ticked at once. */
   protected readonly rows = linkedSignal<{ people: number[]; product?: Product }, BookingRow[]>({
     source: () => ({ people: this.people(), product: this.ticketProduct() }),
     computation: ({ people, product }, before) => {
@@ -107,7 +107,7 @@ export class TicketBookingComponent {
       const { usersPaid, outstandingInvoices } = this.state();
       const hasNone = !usersPaid.length && !outstandingInvoices.length;
       const isSame = before?.source.product?.stripeProductId === product.stripeProductId;
-      return bookingRows(people, product, isSame ? before.value : [], hasNone && !this.isFull());
+      return bookingRows(people, product, isSame ? before.value : [], hasNone && (this.free() ?? 0) > 0);
     },
   });
   protected readonly left = computed(() => placesLeft(this.event(), this.state().paidCount, this.rows()));

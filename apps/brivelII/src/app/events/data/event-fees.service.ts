@@ -258,9 +258,14 @@ export class EventFeesService {
 
   /** Leads to what was asked for an event, and who has paid it. */
   async reviewFees(eventFixtureId: number, contactLabelId = -1): Promise<void> {
+    const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
+    // Beside it stands the list of all events of its kind.
+    const kinds = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
+    const kind = kinds[(event && event.eventType) || 'Fixture'];
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    const address = `/app/teamPayments/${pane}matchFee/${contactLabelId}/review/${eventFixtureId}`;
-    await this.navigation.navigateForward(address);
+    await this.navigation.navigateForward(
+      `/app/teamPayments/${pane}${kind}/${contactLabelId}/review/${eventFixtureId}`,
+    );
   }
 
   /** Who needs no ticket for an event: they have a pass that is good for it. */

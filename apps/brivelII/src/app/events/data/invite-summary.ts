@@ -1,5 +1,5 @@
 import { isDrafted, isSelected } from '@common/events';
-import { ageOf, isLive, isWaiting, relativeIds } from '@common/members';
+import { ageOf, isLive, isWaiting, relativeIds, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 
@@ -62,6 +62,8 @@ const plays = ({ player, roleInTeam = '' }: EventUser) => !!player || roleInTeam
 /** Gives each invited person the member record and the role beside the name. */
 export function annotate(event: EventFixture, users: readonly EventUser[], how: Annotating): EventUser[] {
   const viewed = new Map(users.map((user) => [user.userAccountId, user.lastViewedDate ?? -1]));
+  // A section is invited with its teams.
+  const teams = withLabelsBelow(event.contactLabelIds, how.labels ?? new Map());
   return users.map((user) => {
     const contact = how.find(user.userAccountId);
     if (!contact) return user;
@@ -71,12 +73,12 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
       user.lastViewedDate ?? -1,
       ...guardians.map((id) => viewed.get(id) ?? -1),
     );
-    const originalRoleInTeam = roleOf(event, user, contact, how.labels);
+    const originalRoleInTeam = roleOf(teams, user, contact, how.labels);
     const roleInTeam = user.userType ? how.partName(user.userType) : originalRoleInTeam;
     const calculatedAge = how.withAges ? ageOf(contact.dob, how.cutOffDate) : contact.calculatedAge;
     return {
       ...user,
-      ...listing(event, user, contact, how.addressBookId),
+      ...listing(event, teams, user, contact, how.addressBookId),
       lastViewedDate,
       originalRoleInTeam,
       roleInTeam,
@@ -86,15 +88,20 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
 }
 
 /** Whether the person is not to be listed. */
-function listing(event: EventFixture, user: EventUser, contact: Contact, addressBookId: number) {
-  const { eventType, matchTime, startDate, contactLabelIds } = event;
+function listing(
+  { eventType, matchTime, startDate }: EventFixture,
+  teams: ReadonlySet<number>,
+  user: EventUser,
+  contact: Contact,
+  addressBookId: number,
+) {
   const left = contact.address.deleted;
   if (left > -1 && (left < startDate || (matchTime > 0 && left < matchTime))) {
     return { deleted: true, actuallyDeleted: true };
   }
   const isParent = relativeIds(contact.dependants, addressBookId).length > 0;
   const takesPart = contact.addressLabels.some(
-    (place) => isLive(place) && contactLabelIds.includes(place.contactLabelId) && isActive(place),
+    (place) => isLive(place) && teams.has(place.contactLabelId) && isActive(place),
   );
   const role = user.roleInTeam;
   const isOnlyParent = isParent && !takesPart && eventType !== 'Social' && !user.userType;
@@ -107,7 +114,7 @@ function listing(event: EventFixture, user: EventUser, contact: Contact, address
 const isActive = ({ clubRole }: AddressLabel) => clubRole.isManager || clubRole.isPlayer;
 
 function roleOf(
-  { contactLabelIds }: EventFixture,
+  teams: ReadonlySet<number>,
   { userType, player }: EventUser,
   { addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel> | undefined,
@@ -117,9 +124,7 @@ function roleOf(
   if (!addressLabels.length) return guest;
   const known = addressLabels.filter((place) => isLive(place) && labels?.has(place.contactLabelId));
   const places = known.length ? known : addressLabels;
-  const here = addressLabels.filter(
-    (place) => isLive(place) && contactLabelIds.includes(place.contactLabelId),
-  );
+  const here = addressLabels.filter((place) => isLive(place) && teams.has(place.contactLabelId));
   const isPlayingParent = /player/i.test(userType ?? '');
   if (here.length) {
     const names = here.map(({ clubRole: { name } }) =>

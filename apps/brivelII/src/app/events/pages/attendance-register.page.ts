@@ -1,4 +1,15 @@
-import { Component, computed, effect, inject, input, linkedSignal, resource, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
@@ -20,13 +31,15 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import { amountAsked } from '@common/invoices';
-import { isLiveEvent } from '@common/events';
+import { isLiveEvent, sellsPlaces } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonContent } from '@ionic/angular/ion-content';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -37,7 +50,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventFeesService } from '../data/event-fees.service';
-import { lacksTicket, sellsPlaces } from '../data/invited';
+import { lacksTicket } from '../data/invited';
 
 const BLOCK = 80;
 
@@ -84,6 +97,9 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   /** Checks in the players of a match at the venue. */
   readonly isFixture = input<boolean>();
 
+  /** Those of several trainings would stand between a coach and the people. */
+  protected readonly showsCards = signal(false);
+  private readonly content = viewChild(IonContent);
   protected readonly only = computed(() =>
     this.register.ids().length === 1 ? this.register.all()[0] : undefined,
   );
@@ -130,11 +146,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   });
   /** Who has a pass for it needs no ticket. */
   protected readonly passes = resource({
-    params: () => {
+    params: stable(() => {
       const event = this.isManager() && this.ticketed() && !this.isMatch() ? this.only() : undefined;
       const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
       return event ? [event.stripeProductIds?.join(), people.sort().join()].join(' ') : undefined;
-    },
+    }),
     loader: async () => {
       const event = untracked(this.only);
       const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
@@ -156,11 +172,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.currentUser()));
   /** Whether the people are members as their teams require it, for who manages these. */
   private readonly checked = resource({
-    params: () => {
+    params: stable(() => {
       const isAsked = this.isBookWhole() && this.register.all().every((event) => this.rights.manages(event));
       const ids = isAsked ? this.register.rows().map(({ eventUser }) => eventUser.userAccountId) : [];
       return [...new Set(ids)].sort().join() || undefined;
-    },
+    }),
     loader: ({ params }) => {
       const people = params.split(',').flatMap((id) => this.book.getContactSync(Number(id)) ?? []);
       const contactLabelIds = untracked(this.register.all).flatMap((event) => event.contactLabelIds);
@@ -254,6 +270,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await this.fees.charge(eventFixtureId, { people });
     await this.events.checkPaymentData({ eventFixtureId }, true);
     return true;
+  }
+
+  protected toggleCards(): void {
+    this.showsCards.update((isOpen) => !isOpen);
+    void this.content()?.scrollToTop();
   }
 
   protected async sortOptions(): Promise<void> {

@@ -60,6 +60,7 @@ import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.ser
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { ticketsByTeamScreen } from '@app/payments/invoices/invoices.screens';
+import { stable } from '@app/shared/stable';
 import { EventPickersService } from '../data/event-pickers.service';
 
 const BLOCK = 60;
@@ -157,7 +158,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     [...new Set(this.rows().flatMap(({ contact }) => contact?.userAccountId ?? []))].sort().join(),
   );
   private readonly checked = resource({
-    params: () => this.payers() || undefined,
+    params: stable(() => this.payers() || undefined),
     loader: ({ params }) =>
       this.memberships.checkTeamListMemberships(
         params.split(',').flatMap((id) => this.find(Number(id)) ?? []),

@@ -11,10 +11,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { withOptions } from '../data/event-options';
 import { day, type DeadlineUnit, deadlineOf, hour, leadTimes, toDeadline } from '../data/lead-times';
-import { EventFeesService } from '../data/event-fees.service';
-
-/** The template of events that an import makes. */
-export type ImportTemplate = EventFixture & { meetMinutes?: number | '' };
 
 type PublishSwitch = Exclude<keyof PublishOptions, 'reportUrl' | 'allowGuests'>;
 
@@ -39,16 +35,13 @@ const heardOf = {
 })
 export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> {
   private readonly utils = inject(EventFixtureUtilsService);
-  private readonly fees = inject(EventFeesService);
   private readonly language = inject(LanguageService);
   private readonly explanations = inject(MoreInfoService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 
-  readonly event = input.required<ImportTemplate>();
-  /** The template of an import is changed where it stands, and needs no "Done". */
-  readonly fromImport = input(false);
+  readonly event = input.required<EventFixture>();
 
-  protected readonly edited = linkedSignal<ImportTemplate>(() => withOptions(this.event()));
+  protected readonly edited = linkedSignal<EventFixture>(() => withOptions(this.event()));
   protected readonly eventChanges = signal(false);
   protected readonly enableDeadline = linkedSignal(() => deadlineOf(this.event()) !== undefined);
   protected readonly deadline = linkedSignal(() => deadlineOf(this.event()) ?? { count: 1, unit: day });
@@ -68,18 +61,14 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
       return { name, chosen, choices: leadTimes(chosen) };
     }),
   );
-  protected readonly productsSentence = computed(() =>
-    this.fromImport() ? this.fees.calcProductSentence(this.edited()) : '',
-  );
 
   constructor() {
     super();
   }
 
-  protected change(fields: Partial<ImportTemplate>): void {
+  protected change(fields: Partial<EventFixture>): void {
     this.eventChanges.set(true);
     this.edited.update((event) => ({ ...event, ...fields }));
-    if (this.fromImport()) Object.assign(this.event(), fields);
   }
 
   protected remind(name: 'firstPrompt' | 'finalPrompt', time: number): void {
@@ -114,11 +103,6 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
       heading: this.language.text('events.settings.deadline'),
       message: this.language.text('events.settings.deadlineExplain'),
     });
-  }
-
-  protected async chooseFees(): Promise<void> {
-    const chosen = await this.fees.openChooseProduct(1000, this.edited());
-    if (chosen) this.change(chosen);
   }
 
   protected async done(): Promise<void> {

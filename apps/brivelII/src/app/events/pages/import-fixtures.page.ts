@@ -29,6 +29,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive } from '@common/members';
+import { ProductType } from '@common/product-type';
 import { CRICKET } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventVenue } from '@common/wire/events';
@@ -38,6 +39,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventItemComponent } from '../components/event-item.component';
 import { AddEditEventService } from '../data/add-edit-event.service';
 import { CompetitionsService } from '../data/competitions.service';
+import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -117,6 +119,7 @@ export class ImportFixturesPage {
   private readonly competitions = inject(CompetitionsService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
+  private readonly fees = inject(EventFeesService);
   private readonly importService = inject(ImportFixturesService);
   private readonly language = inject(LanguageService);
   private readonly making = inject(AddEditEventService);
@@ -161,6 +164,10 @@ export class ImportFixturesPage {
     },
   });
   protected readonly baseEvent = signal<EventFixture | undefined>(undefined);
+  protected readonly feeNames = computed(() => {
+    const event = this.baseEvent();
+    return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
+  });
   protected readonly meetMinutes = signal(0);
   protected readonly sendPrompts = signal(false);
   /** There is work to lose. */
@@ -578,6 +585,20 @@ export class ImportFixturesPage {
       columns,
       fixsData: fixsData.map((row) => (keys.has(row.key) ? { ...row, event, isRefused: !event } : row)),
     }));
+  }
+
+  protected changeBase(fields: Partial<EventFixture>): void {
+    this.baseEvent.update((event) => event && { ...event, ...fields });
+  }
+
+  protected async chooseFees(): Promise<void> {
+    const event = this.baseEvent();
+    const chosen = event && (await this.fees.openChooseProduct(ProductType.MatchFee, event));
+    if (chosen) this.changeBase(chosen);
+  }
+
+  protected allowCheckIn(kestroFromEvent: boolean): void {
+    this.changeBase({ responseOptions: { ...this.baseEvent()?.responseOptions, kestroFromEvent } });
   }
 
   protected async changeSettings(): Promise<void> {

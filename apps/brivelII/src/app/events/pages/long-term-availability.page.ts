@@ -23,6 +23,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import { isCancelled, isDrafted, isSelected } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
@@ -115,12 +116,13 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
   protected readonly showGoToSeasonEnd = computed(() => this.range().hasLater);
   /** For who picks the team: whether the members have paid what it requires. */
   private readonly required = resource({
-    params: () =>
+    params: stable(() =>
       this.callBack() && !this.loading()
         ? this.teamMembers()
             .map(({ contact }) => contact.userAccountId)
             .join() || undefined
         : undefined,
+    ),
     loader: () =>
       this.requirements.find(
         this.contactLabels().map(({ contactLabelId }) => contactLabelId),

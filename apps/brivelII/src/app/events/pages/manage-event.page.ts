@@ -37,6 +37,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import { isSelected } from '@common/events';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -130,11 +131,13 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   private readonly found = resource({
     // Answers change the rows, but not who is invited.
-    params: () =>
-      this.invited()
-        .map(({ userAccountId }) => userAccountId)
-        .sort()
-        .join() || undefined,
+    params: stable(
+      () =>
+        this.invited()
+          .map(({ userAccountId }) => userAccountId)
+          .sort()
+          .join() || undefined,
+    ),
     loader: () =>
       this.teamRequirements.find(
         untracked(this.view.eventContactLabels).map(({ contactLabelId }) => contactLabelId),
@@ -189,10 +192,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   /** Who is at the venue, for a match whose players check in. */
   private readonly checkIns = resource({
-    params: () => {
+    params: stable(() => {
       const isAsked = this.isMatch() && this.view.isManager() && this.isKestroLocation();
       return (isAsked && this.view.event()?.eventFixtureId) || undefined;
-    },
+    }),
     loader: ({ params }) => this.kestro.getCheckInData('', -1, -1, params),
   });
   protected readonly kestroData = computed(() => {

@@ -35,6 +35,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { stable } from '@app/shared/stable';
 import { isSelected, startOf } from '@common/events';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
@@ -182,7 +183,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   private readonly products = resource({
     // Visitors of another site aren't told.
-    params: () => (this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join()),
+    params: stable(() => (this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join())),
     loader: ({ params }) => this.fees.initProducts(false, params.split(',').map(Number)),
   });
   /** What it costs. */
@@ -229,10 +230,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly canManage = hasPage(`${manageEvent.slice(5)}/1`, this.router.config);
 
   private readonly forecast = resource({
-    params: () => {
+    params: stable(() => {
       const { eventFixtureId = 0, matchTime = -1 } = this.view.event() ?? {};
       return `${eventFixtureId} ${matchTime}`;
-    },
+    }),
     loader: () => {
       const event = this.view.event();
       return event && !this.justDayCal() ? this.forecasts.loadWeather(event) : Promise.resolve([]);

@@ -132,11 +132,13 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly fromSearch = !this.inModal && this.address.includes('s/contacts/open');
   protected readonly isPage = !this.inModal && !this.stack;
+  /** An address can name any of a page's inputs. */
+  private readonly openedFrom = computed(() => (this.isPage ? undefined : this.adminSource()));
 
   protected readonly loaded = signal(false);
   protected readonly newImage = signal(false);
   protected readonly pageSegment = linkedSignal<PageSegment>(() =>
-    this.adminSource() === 'allocate' ? 'allocate' : 'profile',
+    this.openedFrom() === 'allocate' ? 'allocate' : 'profile',
   );
   protected readonly currentSection = linkedSignal<Section>(
     () => openedFor[this.view.adminSource()] ?? 'profile',
@@ -267,10 +269,10 @@ export class ContactDetailPage extends ModalScreen<void> {
   constructor() {
     super();
     effect(() => {
-      this.view.adminView.set(!!this.adminView());
+      this.view.adminView.set(!this.isPage && !!this.adminView());
       this.view.given.set(this.contact());
       const source = this.address.includes('teamPayments') ? 'teamPayments' : '';
-      this.view.adminSource.set(this.adminSource() ?? source);
+      this.view.adminSource.set(this.openedFrom() ?? source);
       this.view.contactId.set(
         this.contact()?.userAccountId ?? this.contactId() ?? (Number(this.userAccountId()) || 0),
       );

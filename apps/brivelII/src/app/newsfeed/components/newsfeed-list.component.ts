@@ -21,7 +21,6 @@ import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.comp
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { appBranding } from '@app/settings/settings.screens';
 import { newsfeedSponsors } from '@app/website/website.screens';
 import { liveAdvert } from '@common/adverts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -178,10 +177,6 @@ export class NewsfeedListComponent {
     reactionTypeId: number;
   }): Promise<void> {
     await this.newsfeedService.recordReaction(reaction.newsfeedPostId, reaction.reactionTypeId);
-  }
-
-  protected async editCoverImage(): Promise<void> {
-    if (this.rights().setsUpClub) await this.modals.open(appBranding, { section: 'cover' }, panel);
   }
 
   private heights(): Map<number, number> {

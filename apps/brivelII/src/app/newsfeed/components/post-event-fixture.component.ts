@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, output } from '@angular/core';
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
@@ -6,9 +6,11 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { appBranding } from '@app/settings/settings.screens';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
 import { calcBackgroundImage, calcEvContactLabels } from '@common/events';
 import { CRICKET, cricketScore, outcomeOf, scoreText } from '@common/scores';
@@ -26,12 +28,14 @@ import { switchMap } from 'rxjs';
 export class PostEventFixtureComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly events = inject(EventFixtureService);
+  private readonly modals = inject(ModalService);
   private readonly utils = inject(EventFixtureUtilsService);
 
   readonly eventFixtureId = input.required<number>();
   readonly currentUser = input<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
-  readonly clickedEditCoverImage = output<void>();
+  /** Part of a screen on which nobody would leave for the club's cover. */
+  readonly inEditor = input(false, { transform: booleanAttribute });
 
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly event = toSignal(
@@ -71,11 +75,12 @@ export class PostEventFixtureComponent {
   protected readonly canEditCover = computed(() => {
     const { branding, bannerImage } = this.currentClub();
     const bannerNeverChanged = !bannerImage || bannerImage.includes('Actual.png');
+    if (this.inEditor()) return false;
     return this.rights().setsUpClub && (branding.bannerImageVisible === undefined || bannerNeverChanged);
   });
 
-  protected editImages(event: Event): void {
+  protected async editImages(event: Event): Promise<void> {
     event.stopPropagation();
-    this.clickedEditCoverImage.emit();
+    await this.modals.open(appBranding, { section: 'cover' }, panel);
   }
 }

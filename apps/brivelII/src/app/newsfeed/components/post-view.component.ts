@@ -55,7 +55,6 @@ export class PostViewComponent {
   readonly openCard = output<void>();
   /** To write one. */
   readonly openComments = output<void>();
-  readonly clickedEditCoverImage = output<void>();
 
   protected readonly hasFixture = computed(
     () => exists(this.post().eventFixtureId) && !!this.currentClub().club,

@@ -54,6 +54,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
         </div>
         @if (hasFixture()) {
           <app-post-event-fixture
+            inEditor
             [currentUser]="currentUser()"
             [eventFixtureId]="post.eventFixtureId"
             [currentClub]="currentClub()"

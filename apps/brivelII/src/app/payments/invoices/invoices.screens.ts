@@ -12,6 +12,7 @@ import type { TakenAs } from './data/invoice-options.service';
 import type { MembershipOption } from './data/membership-options';
 import type { EventPurpose, FeeKind } from './data/quick-entries';
 import type { Refused } from './data/refusals';
+import type { KindTotals } from './data/report-rows';
 
 // What other areas may open here.
 
@@ -246,6 +247,12 @@ export const reportFilter: Modal<
   },
   void
 > = () => import('./pages/report-filter.page').then((m) => m.ReportFilterPage);
+
+/** What each kind of product brought in, of the invoices of a report. */
+export const kindTotals: Modal<
+  { totals: KindTotals[]; types: ProductTypeRecord[]; currency: string },
+  void
+> = () => import('./pages/kind-totals.page').then((m) => m.KindTotalsPage);
 
 /** What a member has to pay of a month, what they object to, and for treasurers how it ends. */
 export const autoPayStatementReview: Modal<

@@ -45,6 +45,10 @@ export const productPurchase: Modal<
   PurchaseResult
 > = () => import('./pages/product-purchase.page').then((m) => m.ProductPurchaseModalComponent);
 
+/** A membership at each of its prices, also before it is saved. */
+export const membershipPrices: Modal<{ product: Product }, void> = () =>
+  import('./pages/membership-prices.page').then((m) => m.MembershipPricesPage);
+
 /** A pass, and the events that it opens. Open it with `PassService.openPass`. */
 export const passView: Modal<
   {

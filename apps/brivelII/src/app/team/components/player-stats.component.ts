@@ -8,6 +8,7 @@ import { ContactLabelIconComponent } from '@app/shared/components/contact-label-
 import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -42,7 +43,11 @@ export class PlayerStatsComponent {
   readonly contact = input.required<Contact>();
 
   protected readonly isCricket = isCricket(this.clubs.getCurrentClub().sportCodeId);
-  protected readonly compType = signal<CompType>('all');
+  /** Another season may have no competitions, and then there is no way back from them. */
+  protected readonly compType = linkedSignal<unknown, CompType>({
+    source: this.season.period,
+    computation: () => 'all',
+  });
   protected readonly compTypes: CompType[] = ['all', 'comps', 'friendlies'];
   protected readonly statTypes: StatType[] = ['batting', 'bowling', 'fielding'];
   protected readonly cricketType = signal<StatType>('batting');
@@ -50,10 +55,10 @@ export class PlayerStatsComponent {
 
   /** Of a quick series of changes only the last one counts. */
   protected readonly found = resource({
-    params: () => {
+    params: stable(() => {
       const [userAccountId, period] = [this.userAccountId(), this.season.period()];
       return period ? { userAccountId, ...period } : undefined;
-    },
+    }),
     loader: async ({ params: { userAccountId, start, end } }) => {
       const labels = await firstKnown(this.labels.allContactLabels);
       const own = this.contact().addressLabels.filter(isLive);

@@ -14,6 +14,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Environment } from '@common/environment';
 import { fullName, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -80,12 +81,12 @@ export class StrivoBoxComponent {
   private readonly wanted: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
 
   private readonly found = resource({
-    params: () => {
+    params: stable(() => {
       const [label, contacts] = [this.contactLabel(), this.contacts()];
       if (!label) return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId] } : undefined;
       if (!contacts || !this.isRunning()) return undefined;
       return { ids: leagueMembers(contacts, label, '').map(({ userAccountId }) => userAccountId) };
-    },
+    }),
     loader: async ({ params: { ids } }) =>
       (await this.health.findFitnessActivity(ids, daysFrom(this.monday))) || [],
   });
@@ -222,7 +223,7 @@ export class StrivoBoxComponent {
 
   /** Children who use their parents' phones can't take part. */
   private goesOnWithout(count: number): Promise<boolean> {
-    const [before = '', after = ''] = this.language.text('strivo.noPhone.text').split('{count}');
+    const [before = '', after = ''] = this.language.text('strivo.noPhone.text', { count: '|' }).split('|');
     const message = markup`${before}<strong>${this.language.text('strivo.noPhone.count', { count })}</strong>${after}`;
     return this.alerts.confirm('strivo.noPhone.title', message, 'strivo.noPhone.continue');
   }

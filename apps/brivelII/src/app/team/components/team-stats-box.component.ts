@@ -1,4 +1,13 @@
-import { booleanAttribute, Component, computed, effect, inject, input, output } from '@angular/core';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  untracked,
+} from '@angular/core';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -42,8 +51,13 @@ export class TeamStatsBoxComponent {
   protected readonly statTypes: StatType[] = ['batting', 'bowling', 'fielding'];
 
   constructor() {
+    const id = computed(() => this.contactLabel().contactLabelId);
     effect(() => {
-      this.stats.team.set(this.contactLabel());
+      // Newer records of the page's team leave the one that was chosen for an earlier season.
+      id();
+      this.stats.team.set(untracked(this.contactLabel));
+    });
+    effect(() => {
       if (this.fullStats()) this.stats.playerDetail.set(true);
     });
   }
@@ -58,8 +72,8 @@ export class TeamStatsBoxComponent {
 
   /** Which team is shown, when it isn't the page's own. */
   protected readonly otherTeam = computed(() => {
-    const team = this.stats.team();
-    return team && team.name !== this.contactLabel().name ? team.name : '';
+    const [team, { contactLabelId, name }] = [this.stats.team(), this.contactLabel()];
+    return team && team.contactLabelId !== contactLabelId && team.name !== name ? team.name : '';
   });
 
   protected togglePlayerDetail(): void {
@@ -89,7 +103,7 @@ export class TeamStatsBoxComponent {
     await this.csv.makeCVS(
       headings,
       rows.map(({ contact, cells }) => [contact.firstName, contact.lastName, ...cells]),
-      `seasonStats-${this.contactLabel().name}${suffix}`,
+      `seasonStats-${this.otherTeam() || this.contactLabel().name}${suffix}`,
     );
   }
 }

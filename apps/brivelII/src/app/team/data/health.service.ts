@@ -11,7 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { firstKnown } from '@common/first-known';
-import type { FitnessActivity, MemberActivity } from '@common/wire/team';
+import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/team';
 import { BehaviorSubject, distinctUntilChanged, filter, map } from 'rxjs';
 import { startOfDay, takesPart } from './fitness-league';
 
@@ -26,15 +26,16 @@ interface HealthPlugin {
     bucket: 'day';
     aggregation: 'sum';
   }): Promise<{ samples: { startDate: string; value: number }[] }>;
-  queryWorkouts(options: { startDate: string; endDate: string }): Promise<{
-    workouts: {
-      workoutType: string;
-      startDate: string;
-      duration: number;
-      totalEnergyBurned?: number;
-      totalDistance?: number;
-    }[];
-  }>;
+  queryWorkouts(options: { startDate: string; endDate: string }): Promise<{ workouts: Workout[] }>;
+}
+
+interface Workout {
+  workoutType: string;
+  startDate: string;
+  /** In seconds. */
+  duration: number;
+  totalEnergyBurned?: number;
+  totalDistance?: number;
 }
 
 /** Messages that the phone shows by itself, at a time that the app has set. */
@@ -63,6 +64,19 @@ const healthApp = 'https://play.google.com/store/apps/details?id=com.google.andr
 const kinds = ['steps', 'workouts'];
 /** No activity, whatever the phone says. */
 const isRest = (kind: string) => /^(still|unknown|in_vehicle)$|sleep/.test(kind);
+
+function byKind(workouts: readonly Workout[]): Record<string, DayActivity> {
+  const kinds: Record<string, DayActivity> = {};
+  for (const { workoutType, duration, totalEnergyBurned = 0, totalDistance = 0 } of workouts) {
+    const known = kinds[workoutType] ?? { duration: 0, calories: 0, distance: 0 };
+    kinds[workoutType] = {
+      duration: known.duration + duration * 1000,
+      calories: known.calories + totalEnergyBurned,
+      distance: known.distance + totalDistance,
+    };
+  }
+  return kinds;
+}
 
 /** Reads from the phone how active the person was, and finds out about others. A browser knows nothing of it. */
 @Injectable({ providedIn: 'root' })
@@ -151,18 +165,18 @@ export class HealthService {
     const { userAccountId } = this.account.getCurrentUser();
     return samples.map(({ startDate, value }) => {
       const activityDate = startOfDay(Date.parse(startDate));
-      const own = workouts.filter(
-        (workout) =>
-          !isRest(workout.workoutType) && startOfDay(Date.parse(workout.startDate)) === activityDate,
-      );
-      const sum = (of: (workout: (typeof own)[number]) => number | undefined) =>
+      const all = workouts.filter((workout) => startOfDay(Date.parse(workout.startDate)) === activityDate);
+      const own = all.filter(({ workoutType }) => !isRest(workoutType));
+      const sum = (of: (workout: Workout) => number | undefined) =>
         own.reduce((total, workout) => total + (of(workout) ?? 0), 0);
       const distance = sum(({ totalDistance }) => totalDistance);
       return {
         ...{ userAccountId, activityDate, steps: value },
+        finderDate: new Date(activityDate).toISOString(),
         minutes: sum(({ duration }) => duration) / 60,
         calories: sum(({ totalEnergyBurned }) => totalEnergyBurned),
         ...(distance && { distance }),
+        ...(all.length && { summary: [byKind(all)] }),
         syncTime: Date.now(),
       };
     });

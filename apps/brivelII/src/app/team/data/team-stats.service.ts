@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, resource, signal } from '@angular/core';
+import { computed, inject, Injectable, linkedSignal, resource, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -6,6 +6,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
+import { stable } from '@app/shared/stable';
 import { calcSportCode } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
@@ -35,8 +36,15 @@ export class TeamStatsService {
   private readonly season = inject(SeasonPeriodService);
   private readonly utils = inject(EventFixtureUtilsService);
 
-  readonly team = signal<ContactLabel | undefined>(undefined);
-  readonly compType = signal<CompType>('all');
+  /** Another record of the same team changes nothing here. */
+  readonly team = signal<ContactLabel | undefined>(undefined, {
+    equal: (one, other) => one?.contactLabelId === other?.contactLabelId,
+  });
+  /** Another team or season may have no competitions, and then there is no way back from them. */
+  readonly compType = linkedSignal<unknown, CompType>({
+    source: () => [this.team(), this.season.period()],
+    computation: () => 'all',
+  });
   readonly statType = signal<StatType>('batting');
   /** The figures of the members are wanted, too. */
   readonly playerDetail = signal(false);
@@ -48,10 +56,10 @@ export class TeamStatsService {
 
   /** Of a quick series of changes only the last one counts. */
   private readonly found = resource({
-    params: () => {
+    params: stable(() => {
       const [team, period] = [this.team(), this.season.period()];
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
-    },
+    }),
     loader: ({ params: { team, start, end } }) =>
       this.events.getClubEvents(start, end, ['Fixture'], this.labels.allSeasonMatchingContactLabelsIds(team)),
   });
@@ -67,12 +75,12 @@ export class TeamStatsService {
   });
 
   private readonly table = resource({
-    params: () => {
+    params: stable(() => {
       const [team, matches] = [this.team(), this.matches()];
       if (!team || !matches || !this.playerDetail()) return undefined;
       const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];
       return { team, matches, sportCodeId, statType };
-    },
+    }),
     loader: async ({ params: { team, matches, sportCodeId, statType } }): Promise<MemberRow[]> => {
       const members = await this.players(team);
       const ids = matches.map(({ eventFixtureId }) => eventFixtureId);

@@ -32,6 +32,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import { isCurrent } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -94,10 +95,10 @@ export class AttendanceReportComponent {
   protected readonly incSelection = signal(false);
 
   protected readonly found = resource({
-    params: () => {
+    params: stable(() => {
       const [team, period] = [this.team(), this.season.period()];
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
-    },
+    }),
     loader: async ({ params: { team, start, end } }) => {
       const ids = this.labels.allSeasonMatchingContactLabelsIds(team);
       const events = await this.events.findClubEvents(start, end, ['Training', 'Fixture'], ids);
@@ -129,10 +130,10 @@ export class AttendanceReportComponent {
     return attendanceRows(members, events, data.invited);
   });
   private readonly required = resource({
-    params: () => {
+    params: stable(() => {
       const [team, contacts] = [this.team(), this.contacts()];
       return team && contacts && { team, members: contacts.filter((contact) => isMember(contact, team)) };
-    },
+    }),
     loader: ({ params: { team, members } }) => this.teamRequirements.find([team.contactLabelId], members),
   });
   /** What the team requires of its members. */

@@ -88,8 +88,8 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
   protected async start(): Promise<void> {
     const name = this.contactLabel()?.name ?? '';
     const [before = '', between = '', after = ''] = this.language
-      .text('strivo.startText')
-      .split(/Strivo|{name}/);
+      .text('strivo.startText', { name: '|' })
+      .split(/Strivo|\|/);
     const message = markup`${before}<strong>Strivo</strong>${between}<strong>${name}</strong>${after}`;
     if (await this.alerts.confirm('strivo.startTitle', message, 'strivo.start')) await this.close('start');
   }

@@ -11,6 +11,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import { fullName, isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -88,7 +89,7 @@ export class StrivoPersonalPage {
   protected readonly types: ChartType[] = ['steps', 'minutes'];
 
   protected readonly found = resource({
-    params: () => ({ id: this.userAccountId(), start: this.week.start() }),
+    params: stable(() => ({ id: this.userAccountId(), start: this.week.start() })),
     loader: ({ params: { id, start } }) => this.recordsOf(id, daysFrom(start)),
   });
   protected readonly personalResults = computed(() => {
@@ -139,12 +140,12 @@ export class StrivoPersonalPage {
   });
   /** What the team did in the shown week and in the one before. */
   protected readonly positions = resource({
-    params: () => {
+    params: stable(() => {
       const [team, contacts] = [this.team(), this.contacts()];
       return team && contacts
         ? { members: leagueMembers(contacts, team, this.filter()), start: this.week.start() }
         : undefined;
-    },
+    }),
     loader: async ({ params: { members, start } }) => {
       const ids = members.map(({ userAccountId }) => userAccountId);
       const weeks = [start, startOfWeek(start, -1)];

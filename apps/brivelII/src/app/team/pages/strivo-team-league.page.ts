@@ -17,6 +17,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -145,11 +146,11 @@ export class StrivoTeamLeaguePage {
 
   /** Only the last of quick steps through the weeks counts. */
   protected readonly found = resource({
-    params: () => {
+    params: stable(() => {
       const members = this.members();
       const [start, section] = [this.week.start(), this.week.section()];
       return members ? { members, days: section === 'weeks' ? daysFrom(start) : [start] } : undefined;
-    },
+    }),
     loader: async ({ params: { members, days } }) => {
       const ids = members.map(({ userAccountId }) => userAccountId);
       const activity = await this.health.findFitnessActivity(ids, days);

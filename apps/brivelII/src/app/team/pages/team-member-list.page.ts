@@ -10,6 +10,7 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -104,10 +105,10 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
 
   /** What the team asks of its members, for its managers. */
   private readonly required = resource({
-    params: () => {
+    params: stable(() => {
       const [label, members] = [this.contactLabel(), this.members()];
       return this.isManager() && members.length ? { label, members } : undefined;
-    },
+    }),
     loader: ({ params: { label, members } }) => this.teamRequirements.find([label.contactLabelId], members),
   });
   protected readonly requirements = computed(() =>

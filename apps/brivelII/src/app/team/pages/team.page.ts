@@ -41,6 +41,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { stable } from '@app/shared/stable';
 import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -167,10 +168,10 @@ export class TeamPage extends ModalScreen<void> {
   });
 
   private readonly found = resource({
-    params: () => {
+    params: stable(() => {
       const label = this.label();
       return label && reportsOn(this.club()) ? { id: label.contactLabelId } : undefined;
-    },
+    }),
     loader: async ({ params: { id } }) =>
       (await this.pages.findSitesPages({ contactLabelIds: [id], template: 'News article' })) || [],
   });
@@ -198,11 +199,11 @@ export class TeamPage extends ModalScreen<void> {
   protected readonly memberList = toSignal(from(groupMembers()));
   protected readonly strip = toSignal(from(upcomingEvents()));
   private readonly nextWeeks = resource({
-    params: () => {
+    params: stable(() => {
       const label = this.label();
       const isStranger = !!label?.displayTeam && !this.isInside();
       return isStranger ? { id: label.contactLabelId } : undefined;
-    },
+    }),
     loader: ({ params: { id } }) => this.loadNextWeeks(id),
   });
   protected readonly stripInputs = computed(() => {

@@ -11,6 +11,7 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { stable } from '@app/shared/stable';
 import { isCollected, isCredit } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -106,7 +107,7 @@ export class ContactPaymentsComponent {
   protected readonly currentSection = signal<Section>('paymentsDue');
   protected readonly hasDeferredPayments = signal(false);
   private readonly limit = resource({
-    params: () => ({ club: this.currentClub(), member: this.userAccount() }),
+    params: stable(() => ({ club: this.currentClub(), member: this.userAccount() })),
     loader: async ({ params: { club, member } }) =>
       (await this.autoPay.checkClubAutoPay(club)) && this.autoPay.checkUserAutoPayLimit(club, member) > 0,
   });

@@ -53,12 +53,7 @@ export class InvoiceMenuService {
   async open(invoice: Invoice, plan: Invoice[] = []): Promise<InvoiceActionResult | undefined> {
     if (this.options.isWorking(invoice)) return undefined;
     const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
-    if (isPart && !plan.length) {
-      const due = (await this.invoices.getPaymentsDue([invoice.userAccountId])) || [];
-      plan = due
-        .filter((one) => firstOf(one) === firstOf(invoice) && !isCollected(one))
-        .sort((one, other) => one.stripeInvoiceId - other.stripeInvoiceId);
-    }
+    if (isPart && !plan.length) plan = await this.planOf(invoice);
     // In a list of many with the same fee, the name says whether the right one was tapped.
     const member = invoice.contact ?? this.book.getContactSync(invoice.userAccountId);
     const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
@@ -77,6 +72,21 @@ export class InvoiceMenuService {
     await sheet.present();
     const { data } = await sheet.onDidDismiss<Choice | undefined>();
     return data && this.run(data, invoice, plan);
+  }
+
+  /** Those that are due, and those that were paid before. */
+  private async planOf(invoice: Invoice): Promise<Invoice[]> {
+    const { userAccountId } = invoice;
+    const [due, history] = await Promise.all([
+      this.invoices.getPaymentsDue([userAccountId]),
+      this.invoices.getPaymentsHistory(userAccountId, []),
+    ]);
+    const open = (due || []).filter((one) => !isCollected(one));
+    const paid = (history && history.stripeInvoices.filter(isPaid)) || [];
+    const ids = new Set(open.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    return [...open, ...paid.filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId))]
+      .filter((one) => firstOf(one) === firstOf(invoice))
+      .sort((one, other) => one.stripeInvoiceId - other.stripeInvoiceId);
   }
 
   private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {

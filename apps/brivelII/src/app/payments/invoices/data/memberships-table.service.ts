@@ -10,6 +10,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { MembershipFilter } from '@app/shared/data/pane-messages';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { stable } from '@app/shared/stable';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
 import {
@@ -95,7 +96,7 @@ export class MembershipsTableService {
   });
 
   private readonly seasonList = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: () => this.cps.getAllClubSeasons({ remembered: true }),
   });
   readonly seasons = computed(() => (this.seasonList.hasValue() && this.seasonList.value()) || []);

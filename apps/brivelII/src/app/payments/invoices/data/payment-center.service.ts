@@ -45,7 +45,8 @@ export class PaymentCenterService {
   private readonly modals = inject(ModalService);
   private readonly notifications = inject(NotificationService);
   private readonly people = inject(ContactUtilsService);
-  private readonly rights = inject(RightsService).rights;
+  private readonly access = inject(RightsService);
+  private readonly rights = this.access.rights;
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
@@ -197,7 +198,7 @@ export class PaymentCenterService {
   /** The sections of which the person keeps the books; all for who keeps those of the club. */
   async getClubSectionsIKeep(): Promise<ContactLabel[]> {
     const labels = await firstKnown(this.labels.getTeamsIManage([], true, undefined, true));
-    const kept = this.rights().keepsMoney
+    const kept = (await this.access.may('keepsMoney'))
       ? undefined
       : treasurerLabelIds(this.account.getCurrentUser().addressLabels, labelsById(labels));
     return labels.filter(

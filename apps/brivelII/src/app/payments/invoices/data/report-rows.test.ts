@@ -11,6 +11,7 @@ import {
   type ReportInvoice,
   reportTotals,
   spreadAmounts,
+  totalsByKind,
 } from './report-rows';
 
 const contact = { firstName: 'Noor', lastName: 'Haddad' } as Contact;
@@ -48,6 +49,33 @@ it('adds up what was asked, what came, what went back, and what that cost', () =
     ...{ totalCount: 34, invoiceCount: 4, totalPaidCount: 10, invoicePaidCount: 1, refundedTotal: 12 },
     ...{ transFee: 1, moneyReceived: 9, totalStripeFee: 0.8, totalBrivelFees: 0.2, totalVat: -2 },
   });
+});
+
+it('tells what each kind of product brought in, tickets by kind of event', () => {
+  const ticket = { invoiceProducts: [{ stripeProductTypeId: 1020 }] as never, clubSeasonId: 7, ...paid };
+  const of = (eventType: string) => ({ invoiceEvent: { eventType } as never });
+  const both = { invoiceProducts: [{ stripeProductTypeId: 1000 }, { stripeProductTypeId: 1040 }] as never };
+  const totals = totalsByKind([
+    invoice({ ...ticket, ...of('Social') }),
+    invoice({ ...ticket, ...of('Social') }),
+    invoice({ ...ticket, ...of('Training') }),
+    invoice({ ...paid, clubSeasonId: 6 }),
+    ...[invoice(), invoice({ ...paid, refundedTimestamp: 9 }), invoice({ ...paid, ...both })],
+  ]);
+  const one = { items: 1, amount: 12, fee: 1, net: 11 };
+  expect(totals).toEqual([
+    {
+      stripeProductTypeId: 1020,
+      clubSeasonId: 7,
+      eventType: 'Social',
+      items: 2,
+      amount: 24,
+      fee: 2,
+      net: 22,
+    },
+    { stripeProductTypeId: 1020, clubSeasonId: 7, eventType: 'Training', ...one },
+    { stripeProductTypeId: 1000, clubSeasonId: 6, ...one },
+  ]);
 });
 
 it('tells what it saves to take several deferred payments of one person at once', () => {

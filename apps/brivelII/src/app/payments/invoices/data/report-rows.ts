@@ -1,8 +1,10 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
-import { amountAsked, isPaid } from '@common/invoices';
+import { amountAsked, isPaid, isReceived } from '@common/invoices';
 import { isDeletedMember, isLive } from '@common/members';
 import { fromMinor, inMinor, sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
+import type { EventType } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 
@@ -141,6 +143,48 @@ export function reportTotals(
     }),
   };
 }
+
+/** What the club sold of one kind in a season; of tickets, for one kind of event. */
+export interface KindTotals {
+  stripeProductTypeId: number;
+  clubSeasonId: number;
+  eventType?: EventType;
+  items: number;
+  amount: number;
+  fee: number;
+  /** What the club keeps. */
+  net: number;
+}
+
+/** Of what was paid. An invoice for several kinds is counted with none. */
+export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
+  const groups = new Map<string, Invoice[]>();
+  for (const invoice of invoices) {
+    const kinds = kindsOf(invoice);
+    if (kinds.length !== 1 || !isReceived(invoice) || invoice.paidTimestamp < 1) continue;
+    const key = [kinds[0], invoice.clubSeasonId, ticketFor(invoice)].join();
+    groups.set(key, [...(groups.get(key) ?? []), invoice]);
+  }
+  const totals = [...groups.values()].map((some): KindTotals => {
+    const [first] = some as [Invoice];
+    const eventType = ticketFor(first);
+    return {
+      ...{ stripeProductTypeId: kindsOf(first)[0] ?? 0, clubSeasonId: first.clubSeasonId },
+      ...(eventType && { eventType }),
+      items: some.length,
+      amount: sumOf(some.map(amountAsked)),
+      fee: sumOf(some.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee])),
+      net: sumOf(some.map(({ clubIncome = 0 }) => clubIncome)),
+    };
+  });
+  return totals.sort((one, other) => other.amount - one.amount);
+}
+
+const kindsOf = ({ invoiceProducts }: Invoice) => [
+  ...new Set(invoiceProducts.map(({ stripeProductTypeId }) => stripeProductTypeId)),
+];
+const ticketFor = (invoice: Invoice) =>
+  kindsOf(invoice)[0] === ProductType.Ticket ? invoice.invoiceEvent?.eventType : undefined;
 
 /** Somebody who paid has left the club, or is on none of its teams. */
 export const concernsDeleted = ({ eventFixtureId, contact }: ReportInvoice): boolean =>

@@ -1,6 +1,7 @@
 import { computed, inject, linkedSignal, resource, type Signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
+import { stable } from '@app/shared/stable';
 import type { Known } from '@common/first-known';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -19,7 +20,7 @@ export function shownSeason(): ShownSeason {
   const club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   const code = computed(() => club().club);
   const loading = resource({
-    params: () => code() || undefined,
+    params: stable(() => code() || undefined),
     loader: async () => {
       const [seasons, current] = await Promise.all([cps.getAllClubSeasons(), cps.getCurrentClubSeason()]);
       return seasons && { seasons, current };

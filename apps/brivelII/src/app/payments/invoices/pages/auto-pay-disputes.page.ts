@@ -21,6 +21,7 @@ import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { stable } from '@app/shared/stable';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed } from '../../accounts/data/statements';
@@ -64,7 +65,7 @@ export class AutoPayDisputesPage {
   private readonly members = toSignal(this.book.viewAddressBook);
   /** Begins where something waits. */
   private readonly start = resource({
-    params: () => this.currentClub().club || undefined,
+    params: stable(() => this.currentClub().club || undefined),
     loader: async (): Promise<Page> => {
       const summary = firstKnown(this.autoPay.getAutoPayDisputesFailedSummary());
       const known = await Promise.race([summary, new Promise<undefined>((end) => setTimeout(end, 10_000))]);
@@ -78,7 +79,7 @@ export class AutoPayDisputesPage {
   protected readonly openStatementId = signal(-1);
 
   protected readonly loading = resource({
-    params: () => this.currentPage(),
+    params: stable(() => this.currentPage()),
     loader: async ({ params: page }): Promise<AutoPayStatement[] | false> => {
       try {
         if (page === 'Disputes') return await this.autoPay.getAutoPay(-1, true, true, false, false);

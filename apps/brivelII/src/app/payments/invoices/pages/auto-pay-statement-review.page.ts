@@ -16,6 +16,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { stable } from '@app/shared/stable';
 import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -66,7 +67,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly currency = computed(() => this.club().currency);
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly seasons = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: () => this.products.getAllClubSeasons({ remembered: true }),
   });
   protected readonly clubSeasons = computed(() => (this.seasons.hasValue() && this.seasons.value()) || []);

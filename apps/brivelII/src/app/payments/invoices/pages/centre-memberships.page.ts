@@ -27,6 +27,7 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import { fullName, isDeletedMember, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -203,7 +204,7 @@ export class PaymentCentreMembershipsPage {
 
   /** Who keeps the books of a single one has no choice. */
   protected readonly kept = resource({
-    params: () => this.table.club().club || undefined,
+    params: stable(() => this.table.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
   });
 

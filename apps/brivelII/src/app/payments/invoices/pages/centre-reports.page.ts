@@ -61,11 +61,12 @@ import {
   reportTotals,
   sortedReport,
   spreadAmounts,
+  totalsByKind,
 } from '../data/report-rows';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
-import { invoiceDetail, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
+import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
 const ROW = 48;
@@ -234,6 +235,7 @@ export class PaymentCentreReportsPage {
       ? reportTotals(this.shown(), (invoice) => this.deferring.isDeferred({ ...invoice }, this.club()))
       : undefined,
   );
+  protected readonly byKind = computed(() => totalsByKind(this.shown()));
   protected readonly rows = computed<ReportRow[]>(() => {
     const days = this.subTotals();
     if (!days) return sortedReport(this.shown(), this.currentSort(), this.sortDirection());
@@ -288,9 +290,9 @@ export class PaymentCentreReportsPage {
 
   constructor() {
     leavesWithItsClub();
+    const isReady = computed(() => !!this.club().club && !!this.members());
     effect(() => {
-      const club = this.club();
-      if (club.club && this.members()) untracked(() => void this.runLookup.run());
+      if (isReady()) untracked(() => void this.runLookup.run());
     });
     void this.enter();
     this.paneMessages.rightBarMessages
@@ -323,6 +325,11 @@ export class PaymentCentreReportsPage {
     const [types, products, chosen] = [this.productTypes(), this.productsFilter(), this.choice()];
     const choose = (choice: ReportChoice) => this.choice.set(choice);
     await this.modals.open(reportFilter, { types, products, chosen, choose }, { at: event });
+  }
+
+  protected async showByKind(): Promise<void> {
+    const inputs = { totals: this.byKind(), types: this.productTypes(), currency: this.currency() };
+    await this.modals.open(kindTotals, inputs);
   }
 
   protected sortBy(key: ReportSort): void {

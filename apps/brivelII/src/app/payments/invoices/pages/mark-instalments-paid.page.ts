@@ -4,6 +4,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { instalmentNumber } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { TakenAs } from '../data/invoice-options.service';
@@ -17,11 +18,11 @@ import type { TakenAs } from '../data/invoice-options.service';
     <ion-content>
       <p>{{ message() }}</p>
       <ion-list>
-        @for (invoice of invoices(); track invoice.stripeInvoiceId; let at = $index) {
+        @for (invoice of invoices(); track invoice.stripeInvoiceId) {
           <ion-item>
             @if (invoice.paidTimestamp > -1) {
               <ion-label>
-                {{ at + 1 }}. {{ asked(invoice) | money: invoice.currency }}
+                {{ numberOf(invoice) }}. {{ asked(invoice) | money: invoice.currency }}
                 <p>{{ invoice.paidTimestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}</p>
               </ion-label>
               <span slot="end" class="chip paid">{{ 'teamPayments.paid' | translate }}</span>
@@ -30,7 +31,7 @@ import type { TakenAs } from '../data/invoice-options.service';
                 [checked]="chosen().has(invoice.stripeInvoiceId)"
                 (ionChange)="choose(invoice, $event.detail.checked)"
               >
-                {{ at + 1 }}. {{ asked(invoice) | money: invoice.currency }}
+                {{ numberOf(invoice) }}. {{ asked(invoice) | money: invoice.currency }}
                 <p class="soft">{{ invoice.paymentDueTimestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}</p>
               </ion-checkbox>
             }
@@ -54,6 +55,8 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<{ invoicesPai
   readonly kind = input.required<TakenAs>();
 
   protected readonly chosen = signal<ReadonlySet<number>>(new Set());
+
+  protected readonly numberOf = instalmentNumber;
 
   protected asked({ amount, amountCash = amount }: Invoice): number {
     return this.kind() === 'cash' ? amountCash : amount;

@@ -24,6 +24,7 @@ import { feeTotals, whoOwes } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { stable } from '@app/shared/stable';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
 const BLOCK = 40;
@@ -59,7 +60,7 @@ export class MatchFeeTicketsPage {
 
   /** Who looks after a single one has no choice. */
   protected readonly managed = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
   });
   protected readonly sectionNames = computed(() =>
@@ -98,26 +99,22 @@ export class MatchFeeTicketsPage {
     return new Set(ids.filter((id, at) => ids.indexOf(id) !== at));
   });
   protected readonly season = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: async () => (await this.products.getCurrentClubSeason()) || undefined,
   });
   protected readonly summary = computed(() => feeTotals(this.rows() ?? []));
 
+  /** Counts what was asked for. */
+  private asked = 0;
   protected readonly runLookup = new Task(async () => {
-    const type = this.ticketType();
     this.dateChanges.set(false);
     this.lastSearch.set(undefined);
-    const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
-    const filter = {
-      ...{ ...this.range(), clubSeasonId: -1 },
-      // Tickets are sold before the day, so the first look goes as far as there are any.
-      ...(!this.isRangeChosen && { endDate: -1 }),
-      ...(contactLabelIds?.length && { contactLabelIds }),
-    };
-    const found =
-      type === 'matchFee'
-        ? await this.invoices.getMatchFeeTreasurerSummary(filter)
-        : await this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
+    let asked: number;
+    let found: EventFeeSummary[] | false;
+    do {
+      asked = this.asked;
+      found = await this.look();
+    } while (asked !== this.asked);
     this.limit.set(BLOCK);
     if (found && !this.isRangeChosen) {
       const last = Math.max(Date.now(), ...found.map(({ event }) => event.startDate));
@@ -126,13 +123,14 @@ export class MatchFeeTicketsPage {
     }
     this.lastSearch.set(found);
   });
+  private readonly code = computed(() => this.club().club);
 
   constructor() {
     leavesWithItsClub();
     void this.pane.begin(feeTools, {});
     effect(() => {
-      const [club] = [this.club(), this.sections()];
-      if (club.club) untracked(() => void this.runLookup.run());
+      this.sections();
+      if (this.code()) untracked(() => void this.search());
     });
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') void this.chaseUnpaid();
@@ -142,9 +140,15 @@ export class MatchFeeTicketsPage {
   protected setSearchType(type: Report): void {
     if (type === this.ticketType()) return;
     this.ticketType.set(type);
-    this.dateChanges.set(true);
     // What is listed is about something else.
-    void this.runLookup.run();
+    void this.search();
+  }
+
+  /** Also while another search is under way, which then counts for nothing. */
+  protected async search(): Promise<void> {
+    this.asked++;
+    this.dateChanges.set(false);
+    await this.runLookup.run();
   }
 
   protected async showSeason(): Promise<void> {
@@ -159,7 +163,7 @@ export class MatchFeeTicketsPage {
         .endOf('day')
         .toMillis(),
     });
-    await this.runLookup.run();
+    await this.search();
   }
 
   protected setRange(range: DateRange): void {
@@ -193,6 +197,20 @@ export class MatchFeeTicketsPage {
   protected showMore(event: InfiniteScrollCustomEvent): void {
     this.limit.update((limit) => limit + BLOCK);
     void event.target.complete();
+  }
+
+  private look(): Promise<EventFeeSummary[] | false> {
+    const type = this.ticketType();
+    const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
+    const filter = {
+      ...{ ...this.range(), clubSeasonId: -1 },
+      // Tickets are sold before the day, so the first look goes as far as there are any.
+      ...(!this.isRangeChosen && { endDate: -1 }),
+      ...(contactLabelIds?.length && { contactLabelIds }),
+    };
+    return type === 'matchFee'
+      ? this.invoices.getMatchFeeTreasurerSummary(filter)
+      : this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
   }
 
   /** Writes to everybody who still owes. */

@@ -19,6 +19,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { isWaiting, relativeIds } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -68,7 +69,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   );
   /** What each of them has paid for, and the season. */
   private readonly checked = resource({
-    params: () => this.people(),
+    params: stable(() => this.people()),
     loader: async ({ params: people }) => {
       const labels = await firstValueFrom(this.labels.currentContactLabels.pipe(filter((all) => !!all)));
       const [season, ...memberships] = await Promise.all([

@@ -29,6 +29,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import { ageOf, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -112,6 +113,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly members = toSignal(this.book.viewAddressBook);
   protected readonly selectedUsers = toSignal(this.cps.getSelectedUsers(), { initialValue: [] });
 
+  /** Addresses fill it, too, but only with text. */
+  protected readonly isAdminView = computed(() => this.adminView() === true);
   protected readonly few = FEW;
   private readonly productId = computed(() => Number(this.stripeProductId() ?? 0));
   private readonly optionId = computed(() => Number(this.detail() ?? 0));
@@ -123,7 +126,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const id = Number(this.targetUserAccountId() ?? 0);
     const { userAccountId, dependants } = this.currentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return id > 0 && (own.includes(id) || this.rights().keepsMoney || this.adminView())
+    return id > 0 && (own.includes(id) || this.rights().keepsMoney || this.isAdminView())
       ? this.book.getContactSync(id)
       : undefined;
   });
@@ -139,7 +142,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   });
 
   protected readonly shelf = resource({
-    params: () => ({ club: this.currentClub().club, given: this.clubSeason() }),
+    params: stable(() => ({ club: this.currentClub().club, given: this.clubSeason() })),
     loader: async ({ params: { given } }) => {
       const season = given ?? (await this.cps.getCurrentClubSeason());
       if (!season) return season;
@@ -154,7 +157,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   /** Besides memberships, what the club offers with them; nobody is offered a pass that they have. */
   private readonly extras = resource({
-    params: () => (this.adminView() ? undefined : this.setMembershipFor()),
+    params: stable(() => (this.isAdminView() ? undefined : this.setMembershipFor())),
     loader: ({ params }) => this.payments.getProductsToDisplay(params, 'membershipOptions'),
   });
   /** It has no address of its own. */
@@ -172,37 +175,38 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const kind = this.onlyShowProductTypeId() ?? ProductType.Membership;
     const ofKind = products.filter((product) => isForSale(product) && product.stripeProductTypeId === kind);
     const member = this.setMembershipFor();
-    if (this.adminView() || !member) return this.adminView() ? ofKind : [];
+    if (this.isAdminView() || !member) return this.isAdminView() ? ofKind : [];
     const own = liveLabelIds(member.addressLabels);
     const memberships = ofKind.filter((product) => isOffered(product, own, ageOf(member.dob)));
     return [...memberships, ...((this.extras.hasValue() && this.extras.value()) || [])];
   });
   /** Those of the season that they have, or are to pay for. */
   private readonly memberships = resource({
-    params: () => {
+    params: stable(() => {
       const [member, season] = [this.setMembershipFor(), this.known()?.season];
-      return this.adminView() || !member || !season
+      return this.isAdminView() || !member || !season
         ? undefined
         : { id: member.userAccountId, season: season.clubSeasonId };
-    },
+    }),
     loader: ({ params: { id, season } }) => this.buying.membershipsOf(id, season),
   });
   private readonly held = computed(() => (this.memberships.hasValue() ? this.memberships.value() : []));
   private readonly folded = computed(() =>
-    this.group() || this.adminView()
+    this.group() || this.isAdminView()
       ? { matchedGroups: [], newProductList: this.offered() }
       : removeMatchingProducts(this.known()?.groups ?? [], this.offered(), { trim: true }),
   );
   protected readonly matchedProductGroups = computed(() => this.folded().matchedGroups);
   protected readonly memProducts = computed(() => this.folded().newProductList);
 
-  protected readonly product = computed(() =>
-    this.known()?.products.find(
-      ({ stripeProductId, concessionaryProducts }) =>
-        stripeProductId === this.productId() ||
-        concessionaryProducts.some((row) => row.stripeProductId === this.productId()),
-    ),
-  );
+  protected readonly product = computed(() => {
+    const isAsked = ({ stripeProductId, concessionaryProducts }: Product) =>
+      stripeProductId === this.productId() ||
+      concessionaryProducts.some((row) => row.stripeProductId === this.productId());
+    // What is still being edited comes with its group.
+    const given = this.productGroup()?.linkedProducts.flatMap(({ product }) => product ?? []) ?? [];
+    return given.find(isAsked) ?? this.known()?.products.find(isAsked);
+  });
   /** Of what was chosen, or of the group. */
   protected readonly picture = computed(() => {
     const media = this.group()?.clubMedia;
@@ -214,7 +218,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly memOptionsProducts = computed<MembershipOption[]>(() => {
     const product = this.product();
     if (!product) return [];
-    const options = optionsOf(product, !!this.adminView());
+    const options = optionsOf(product, this.isAdminView());
     const chosen = options.filter(({ stripeProductId }) => stripeProductId === this.optionId());
     return chosen.length ? chosen : options;
   });
@@ -240,7 +244,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   constructor() {
     super();
     effect(() => {
-      if (this.memberId() && !this.adminView()) untracked(() => void this.checkRegistration());
+      if (this.memberId() && !this.isAdminView()) untracked(() => void this.checkRegistration());
     });
   }
 
@@ -317,7 +321,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected async showOptions({ stripeProductId, stripeProductTypeId }: Product): Promise<void> {
     const pass = `payments/pass/${stripeProductId}`;
     const isOnCard: number[] = [ProductType.Pass, ProductType.Merchandise];
-    if (!this.adminView() && isOnCard.includes(stripeProductTypeId) && hasPage(pass, this.router.config)) {
+    if (!this.isAdminView() && isOnCard.includes(stripeProductTypeId) && hasPage(pass, this.router.config)) {
       return void (await this.navigation.navigateForward(`/app/${pass}`));
     }
     await this.go({ stripeProductId });
@@ -329,7 +333,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   protected async showGroupOptions({ stripeProductId: detail, boughtContactLabelIds }: MembershipOption) {
-    if (this.adminView() || boughtContactLabelIds.length < 2 || this.contactLabelOptions()) return;
+    if (this.isAdminView() || boughtContactLabelIds.length < 2 || this.contactLabelOptions()) return;
     await this.go({ stripeProductId: this.productId(), detail });
   }
 
@@ -339,9 +343,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (this.stack) {
       const inputs: MembershipInputs = {
         targetUserAccountId,
-        ...{ adminView: this.adminView(), invoices: this.invoices(), callBack: this.callBack() },
+        ...{ adminView: this.isAdminView(), invoices: this.invoices(), callBack: this.callBack() },
         ...{ clubSeason: this.known()?.season, multiSelect: this.multiSelect() },
         previewFromProducts: this.previewFromProducts(),
+        ...(this.previewFromProducts() && { productGroup: this.productGroup() }),
         ...next,
       };
       await this.stack.push(await membershipPurchase(), inputs);

@@ -5,6 +5,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { stable } from '@app/shared/stable';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -65,7 +66,7 @@ export class MembershipRightPage {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly autoPay = inject(AutoPayService);
   private readonly collects = resource({
-    params: () => this.club(),
+    params: stable(() => this.club()),
     loader: ({ params }) => this.autoPay.checkClubAutoPay(params),
   });
   protected readonly tools = computed(() => {

@@ -10,6 +10,7 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -100,7 +101,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
 
   /** Asked for once; nobody is refused something before it is known. */
   private readonly products = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: () => this.cps.getCurrentClubSeasonProducts(),
   });
 

@@ -8,6 +8,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import type { Known } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { Product } from '@common/wire/payments/products';
@@ -65,7 +66,7 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
     this.productTypeId() === ProductType.Donation ? 'donation' : 'merchandise',
   );
   protected readonly shelf = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: async () => {
       const season = await this.cps.getCurrentClubSeason();
       return season ? this.cps.getProducts(season.clubSeasonId) : [];

@@ -7,6 +7,7 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -150,7 +151,7 @@ export class TeamPaymentsEventListPage {
 
   protected readonly shown = shownSeason();
   protected readonly rows = resource({
-    params: () => {
+    params: stable(() => {
       const season = (this.shown.season() || undefined)?.clubSeasonId;
       // Who has left belongs to no team any more, but to the club's sums.
       const isWholeClub = this.hasSeveral() && this.teamPayments.isTreasurer();
@@ -160,7 +161,7 @@ export class TeamPaymentsEventListPage {
       return season && this.teamPayments.isReady() && (isWholeClub || teams.length)
         ? { season, kind: this.feeType(), teams, isWholeClub }
         : undefined;
-    },
+    }),
     loader: async ({ params: { season, kind, teams, isWholeClub } }): Promise<EventFeeSummary[] | false> => {
       const rows = await (isWholeClub ? this.ofClub(kind, season) : this.ofTeams(kind, season, teams));
       return rows && byEvent(rows);

@@ -26,6 +26,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -130,7 +131,7 @@ export class TeamHoldersPage {
 
   /** What the club sells of it in the season. */
   protected readonly products = resource({
-    params: () => this.asked(),
+    params: stable(() => this.asked()),
     loader: async ({ params: { season } }) => {
       const [all, type] = [await this.cps.getProducts(season), this.type()];
       return (
@@ -144,13 +145,13 @@ export class TeamHoldersPage {
   });
   private isForced = false;
   protected readonly loading = resource({
-    params: () => this.asked(),
+    params: stable(() => this.asked()),
     loader: ({ params: { season, team, isPasses } }) =>
       this.fees.holders(team, isPasses ? 'pass' : 'membership', season, this.isForced),
   });
   /** Until when the team's members have to have a membership; 0 for a team that requires none. */
   protected readonly requiredBy = resource({
-    params: () => (this.isPasses() ? undefined : this.asked()),
+    params: stable(() => (this.isPasses() ? undefined : this.asked())),
     loader: async ({ params: { season, team } }) => {
       const required = await this.cps.getSeasonRequiredProducts(season);
       const row =

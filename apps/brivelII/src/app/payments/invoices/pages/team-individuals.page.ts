@@ -26,6 +26,7 @@ import { ionic } from '@app/shared/ionic';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { stable } from '@app/shared/stable';
 import { fullName, isDeletedMember } from '@common/members';
 import { amountAsked } from '@common/invoices';
 import { sumOf } from '@common/money';
@@ -136,7 +137,9 @@ export class TeamPaymentsIndividualsPage {
   protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
   private readonly isForced = signal(false);
   protected readonly loading = resource({
-    params: () => (this.teamPayments.isReady() ? { kind: this.feeType(), team: this.team() } : undefined),
+    params: stable(() =>
+      this.teamPayments.isReady() ? { kind: this.feeType(), team: this.team() } : undefined,
+    ),
     loader: ({ params: { kind, team } }) =>
       kind === 'individuals'
         ? this.fees.fees(team, undefined, undefined, this.isForced())

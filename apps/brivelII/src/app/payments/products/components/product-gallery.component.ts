@@ -55,6 +55,8 @@ import { inOrder } from '../data/product-picture';
       flex: none;
       inline-size: 100%;
       aspect-ratio: 3 / 2;
+      /* What can be chosen below it stays in sight. */
+      max-block-size: 32dvh;
       object-fit: cover;
       scroll-snap-align: start;
     }

@@ -18,11 +18,15 @@ export interface ProductSetup {
   product: Product;
   /** As the server has it; nothing for a new one. */
   stored?: Product;
+  /** The one that it is of; for a new one, the one that runs. */
   currentSeason?: ClubSeason;
   productTypes: ProductTypeRecord[];
   allContactLabels: ContactLabel[];
   stripeConcessions: ConcessionType[];
 }
+
+/** Editors are asked for a product by its id, and for a new one by a word. */
+export const isStored = (asked: string): boolean => /^\d+$/.test(asked);
 
 /** What the editors of products share: how one is loaded, and how it is saved. */
 @Injectable({ providedIn: 'root' })
@@ -37,11 +41,13 @@ export class ProductEditingService {
 
   /** By its id; any other word stands for a new one. False for who may not, which they are told. */
   async load(asked: string, fastMode = false): Promise<ProductSetup | false> {
-    const isNew = !/^\d+$/.test(asked);
-    const [mayEdit, currentSeason, productTypes, stripeConcessions, allContactLabels, [stored]] =
+    const isNew = !isStored(asked);
+    const [mayEdit, running, seasons, productTypes, stripeConcessions, allContactLabels, [stored]] =
       await Promise.all([
-        this.rights.may('editsProducts'),
+        // Treasurers add products, and administrators change them.
+        this.rights.may(isNew ? 'keepsMoney' : 'editsProducts'),
         this.cps.getCurrentClubSeason(),
+        isNew ? [] : this.cps.getAllClubSeasons({ remembered: true }),
         this.cps.getProductTypes(true),
         this.cps.getStripeConcessions(),
         firstKnown(this.labels.currentContactLabels),
@@ -51,8 +57,11 @@ export class ProductEditingService {
       void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
       return false;
     }
-    if (!productTypes || (!isNew && !stored)) throw new Error('The product is not there');
-    const seasonId = (currentSeason && currentSeason.clubSeasonId) || -1;
+    if (!productTypes || !seasons || (!isNew && !stored)) throw new Error('The product is not there');
+    const currentSeason = stored
+      ? seasons.find(({ clubSeasonId }) => clubSeasonId === stored.clubSeasonId)
+      : running;
+    const seasonId = (running && running.clubSeasonId) || -1;
     const productType = productTypes.find((type) => type.stripeProductTypeId === stored?.stripeProductTypeId);
     return {
       product: stored

@@ -3,7 +3,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
 import { membershipPurchase } from '../../invoices/invoices.screens';
-import { productPurchase } from '../products.screens';
+import { membershipPrices, productPurchase } from '../products.screens';
 import { PassService } from './pass.service';
 import type { ProductKey } from './product-kinds';
 
@@ -14,22 +14,30 @@ export class ProductPreviewService {
   private readonly modals = inject(ModalService);
   private readonly passes = inject(PassService);
 
-  /** Memberships and tickets are shown from the club's list, so they have to be saved first. */
-  canShow(key: ProductKey | undefined, isSaved = false): boolean {
-    return key === 'fixed' || key === 'pass' || (isSaved && key === 'membership');
+  canShow(key: ProductKey | undefined): boolean {
+    return key === 'fixed' || key === 'pass' || key === 'membership';
   }
 
   async show(product: Product): Promise<void> {
-    if (product.productType?.key === 'pass') return this.passes.openPass(product, { isPreview: true });
-    if (product.productType?.key === 'membership') return this.showAsMember(product);
+    const key = product.productType?.key;
+    if (key === 'pass') return this.passes.openPass(product, { isPreview: true });
+    if (key === 'membership' && product.stripeProductId > 0) return this.showAsMember(product);
+    if (key === 'membership') return this.showPrices(product);
     const inputs = { product: numbered(product), productPreview: true };
     await this.modals.open(productPurchase, inputs, panel);
   }
 
-  async showAsMember({ stripeProductId, clubSeasonId, title, description }: Product): Promise<void> {
+  /** A membership at each of its prices. */
+  async showPrices(product: Product): Promise<void> {
+    await this.modals.open(membershipPrices, { product: numbered(product) });
+  }
+
+  /** A saved membership, on the pages on which members choose it. */
+  async showAsMember(product: Product): Promise<void> {
+    const { stripeProductId, clubSeasonId, title, description } = product;
     const productGroup = {
       ...{ productGroupId: -1, clubSeasonId, heading: title, description },
-      linkedProducts: [{ stripeProductId, groupDisplayName: '' }],
+      linkedProducts: [{ stripeProductId, groupDisplayName: '', product: numbered(product) }],
     };
     const { userAccountId: targetUserAccountId } = this.account.getCurrentUser();
     const inputs = { previewFromProducts: true, adminView: true, productGroup, targetUserAccountId };

@@ -17,6 +17,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
@@ -80,11 +81,11 @@ export class ClubProductsPage {
   private readonly isHidden = signal(false);
 
   protected readonly list = resource({
-    params: () => ({ club: this.currentClub().club, season: this.chosen() }),
+    params: stable(() => ({ club: this.currentClub().club, season: this.chosen() })),
     loader: ({ params: { season } }) => this.load(season),
   });
   protected readonly xeroConnectedAccount = resource({
-    params: () => this.currentClub().club || undefined,
+    params: stable(() => this.currentClub().club || undefined),
     loader: () => this.xero.getXeroConnectedAccount(true, false),
   });
   protected readonly loaded = computed(() => (this.list.hasValue() ? this.list.value() : undefined));

@@ -4,6 +4,7 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../data/club-products.service';
@@ -95,7 +96,7 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
     this.seasons().filter(({ clubSeasonId }) => clubSeasonId !== this.currentSeason().clubSeasonId),
   );
   protected readonly products = resource({
-    params: () => this.chosen(),
+    params: stable(() => this.chosen()),
     loader: ({ params: { clubSeasonId } }) => this.cps.getProducts(clubSeasonId),
   });
   protected readonly count = computed(() =>

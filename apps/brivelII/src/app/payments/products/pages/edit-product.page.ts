@@ -12,6 +12,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import type { Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -20,7 +21,7 @@ import { DetailFieldsComponent } from '../components/detail-fields.component';
 import { ExplainComponent } from '../components/explain.component';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
 import { ClubProductsService } from '../data/club-products.service';
-import { ProductEditingService } from '../data/product-editing.service';
+import { isStored, ProductEditingService } from '../data/product-editing.service';
 import { ProductFormService } from '../data/product-form.service';
 import { askedFor, type ProductKey } from '../data/product-kinds';
 import { ProductPreviewService } from '../data/product-preview.service';
@@ -65,7 +66,7 @@ export class EditProductPage {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly setup = resource({
-    params: () => ({ asked: this.productId(), club: this.currentClub().club }),
+    params: stable(() => ({ asked: this.productId(), club: this.currentClub().club })),
     loader: async ({ params: { asked, club } }) => {
       if (!club) return undefined;
       if (!(await this.currencies.ensure())) return this.giveUp('currencyRequired');
@@ -85,7 +86,7 @@ export class EditProductPage {
     },
   });
   protected readonly loaded = computed(() => (this.setup.hasValue() ? this.setup.value() : undefined));
-  protected readonly isSaved = computed(() => !!this.loaded()?.stored);
+  protected readonly isSaved = computed(() => isStored(this.productId()));
   protected readonly teams = signal<
     Pick<Product, 'contactLabelIds' | 'boughtContactLabelIds' | 'requiredByTeams'> | undefined
   >(undefined);
@@ -142,12 +143,14 @@ export class EditProductPage {
   }
 
   protected canPreview(): boolean {
-    return this.previews.canShow(this.key(), this.isSaved());
+    return this.previews.canShow(this.key());
   }
 
   protected async previewProduct(): Promise<void> {
     const product = this.merged();
-    if (product) await this.previews.show(product);
+    if (!product) return;
+    if (this.key() === 'membership') await this.previews.showPrices(product);
+    else await this.previews.show(product);
   }
 
   protected async deleteProduct(): Promise<void> {

@@ -14,6 +14,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { stable } from '@app/shared/stable';
 import { Environment } from '@common/environment';
 import { planTotal } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -103,7 +104,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected readonly reordering = signal(false);
 
   private readonly setup = resource({
-    params: () => ({ asked: this.productInput() }),
+    params: stable(() => ({ asked: this.productInput() })),
     loader: ({ params: { asked } }) => this.setupPage(asked),
   });
   protected readonly isLost = computed(() => !!this.setup.error());
@@ -255,7 +256,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   }
 
   protected canPreview(): boolean {
-    return this.previews.canShow(this.key(), this.isSaved());
+    return this.previews.canShow(this.key());
   }
 
   protected async deleteProduct(): Promise<void> {

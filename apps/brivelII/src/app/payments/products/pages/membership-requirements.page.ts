@@ -7,6 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
+import type { Known } from '@common/first-known';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -24,8 +25,9 @@ import { ClubProductsService } from '../data/club-products.service';
       />
     </ion-header>
     <ion-content>
-      <app-known [of]="required" (again)="required.reload()" />
-      @if (teams().length) {
+      @let names = teams();
+      <app-known [of]="names" (again)="required.reload()" />
+      @if (names && names.length) {
         <ion-list>
           <ion-item>
             <ion-input
@@ -41,14 +43,14 @@ import { ClubProductsService } from '../data/club-products.service';
         <section>
           <h2>{{ 'clubProducts.requiring' | translate }}</h2>
           <ion-list>
-            @for (team of teams(); track team) {
+            @for (team of names; track team) {
               <ion-item>
                 <ion-label>{{ team }}</ion-label>
               </ion-item>
             }
           </ion-list>
         </section>
-      } @else if (required.hasValue() && required.value()) {
+      } @else if (names) {
         <p class="card">{{ 'manageClub.memReq.noTeams' | translate }}</p>
       }
     </ion-content>
@@ -65,7 +67,7 @@ export class MembershipRequirementsPage {
   protected readonly required = resource({
     loader: async () => {
       const season = await this.cps.getCurrentClubSeason();
-      if (!season) return { clubSeasonId: -1, rows: [] };
+      if (!season) return season ?? { clubSeasonId: -1, rows: [] };
       const answer = await this.cps.getSeasonRequiredProducts(season.clubSeasonId);
       return answer && { clubSeasonId: season.clubSeasonId, rows: answer.stripeProductLabels };
     },
@@ -77,9 +79,13 @@ export class MembershipRequirementsPage {
     const due = this.known().rows[0]?.requiredDueDate ?? -1;
     return due > 0 ? this.dates.toFormat(due, 'yyyy-MM-dd') : '';
   });
-  protected readonly teams = computed(() => {
+  /** Their names come by another way, and may be later. */
+  protected readonly teams = computed<Known<string[]>>(() => {
+    const [isAsked, labels] = [this.required.hasValue() && !this.required.isLoading(), this.labels()];
+    if (this.required.error() || (isAsked && !this.required.value())) return false;
+    if (!isAsked || !labels) return undefined;
     const ids = new Set(this.known().rows.map(({ contactLabelId }) => contactLabelId));
-    return (this.labels() ?? []).filter((label) => ids.has(label.contactLabelId)).map(({ name }) => name);
+    return labels.filter((label) => ids.has(label.contactLabelId)).map(({ name }) => name);
   });
 
   ionViewWillEnter(): void {

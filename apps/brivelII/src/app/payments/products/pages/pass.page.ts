@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ClubService } from '@app/session/data/club.service';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassDetailsComponent } from '../components/pass-details.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -38,7 +39,7 @@ export class PassPage {
   readonly stripeProductId = input.required<string>();
 
   protected readonly found = resource({
-    params: () => (this.club().club ? this.stripeProductId() : undefined),
+    params: stable(() => (this.club().club ? this.stripeProductId() : undefined)),
     loader: ({ params: id }) => this.cps.getStripeProduct([Number(id)]),
   });
   protected readonly pass = computed(() => (this.found.hasValue() ? this.found.value()[0] : undefined));

@@ -125,7 +125,10 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const { currentStripeInvoiceProductId: productId, cost: amount } = this.productInBasket();
     const kind = this.forCheckout() ? 'basket' : 'buy';
     const [quantity, price] = [this.quantity(), this.format(this.total())];
-    const question = markup`${this.language.text(`productPurchase.${kind}.ask`)} ${quantity} × <strong>${this.optionTitle()}</strong> (<strong>${price}</strong>)`;
+    const [ask = '', between = '', after = ''] = this.language
+      .text(`productPurchase.${kind}.ask`, { quantity, product: '|', price: '|' })
+      .split('|');
+    const question = markup`${ask}<strong>${this.optionTitle()}</strong>${between}<strong>${price}</strong>${after}`;
     const isSure = await this.alerts.confirm(
       `productPurchase.${kind}.header`,
       question,

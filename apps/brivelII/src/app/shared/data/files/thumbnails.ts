@@ -7,7 +7,7 @@ export const otherThumbnail = (address: string): string =>
 
 /** The same picture in the size that fits so many pixels. An address without a size stays as it is. */
 export const thumbnailFor = (address: string, pixels: number): string =>
-  address.replace(/\/[a-d]\.png$/, `/${pixels > 600 ? 'c' : pixels > 320 ? 'b' : 'd'}.png`);
+  address.replace(/\/[a-d]\.png$/, `/${pixels >= 320 ? 'b' : 'd'}.png`);
 
 /** Whether a document's address is that of a picture of it. Of others there is nothing to see but their name. */
 export const isPicture = (address = ''): boolean => /\.(png|jpe?g|gif|webp|svg)$/i.test(address);

@@ -1,0 +1,49 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Product } from '@common/wire/payments/products';
+import { TranslatePipe } from '@ngx-translate/core';
+import { from } from 'rxjs';
+import { optionsOf } from '../../invoices/data/membership-options';
+import { teamsToJoin } from '../../invoices/invoices.screens';
+
+/** A membership at each of its prices, as members will see it once it is saved. */
+@Component({
+  selector: 'app-membership-prices',
+  imports: [ionic, NgComponentOutlet, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="product().title" />
+    <ion-content>
+      <p>
+        <span class="chip">{{ 'payments.memberships.preview' | translate }}</span>
+      </p>
+      @if (card(); as card) {
+        @for (inputs of cards(); track $index) {
+          <ng-container *ngComponentOutlet="card; inputs: inputs" />
+        }
+      }
+    </ion-content>
+  `,
+})
+export class MembershipPricesPage extends ModalScreen<void> {
+  readonly product = input.required<Product>();
+
+  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly card = toSignal(from(teamsToJoin()));
+  protected readonly cards = computed(() =>
+    optionsOf(this.product(), true).map((option) => ({
+      product: option,
+      currentClub: this.club(),
+      previewFromProducts: true,
+      selectNotBuy: option.boughtContactLabelIds.length > 1,
+    })),
+  );
+
+  constructor() {
+    super();
+  }
+}
