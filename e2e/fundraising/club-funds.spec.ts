@@ -17,7 +17,9 @@ test('an administrator asks members to shop for the club, who are told', async (
 test('ticket sales are booked once, for members only', async ({ page, server }) => {
   await page.goto('/app/manage/fundraising/lottery');
   await page.getByRole('button', { name: 'Import ticket sales' }).click();
-  const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv');
+  const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
+  const headers = { authorization: `Bearer ${server.world.userHash(userAccountId)}` };
+  const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv', { headers });
   const file = { name: 'sales.csv', mimeType: 'text/csv', buffer: await sales.body() };
   await page.locator('app-lottery-upload input[type=file]').setInputFiles(file);
   await page.getByRole('button', { name: 'Leave out Perpetua' }).click();

@@ -1,7 +1,9 @@
-import type { CheckInData } from '@common/wire/check-in';
+import type { CheckInData, CheckInReportRow } from '@common/wire/check-in';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
+import { directoryOf } from '../contacts/state';
+import { calendarOf } from '../events/state';
 import { World } from '../world';
 import { checkInAt, checkInsOf, locationData } from './locations';
 
@@ -29,7 +31,7 @@ it('lets a visitor speak for themselves only, and counts a check-in once that is
   expect(() => checkInAt(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();
 });
 
-it('shows who came to those who keep the books of a section, and to others only themselves', async () => {
+it('shows who came to a section to those who keep its books, and to others only themselves', async () => {
   const world = new World();
   const { userAccountId: userId } = world.personNamed('Noor Haddad');
   const request = { method: 'kestroCheckIns', club: 'saltmarsh', kestroUrl: '', startDate: -1, endDate: -1 };
@@ -42,8 +44,52 @@ it('shows who came to those who keep the books of a section, and to others only 
   expect(await count()).toBeLessThan(all);
   const section = labelsOf(world, 'saltmarsh').find(({ displayAddressBook }) => displayAddressBook)!;
   const member = world.membership('saltmarsh', userId)!;
+  const own = await count();
   world.assign(member, section.contactLabelId, 'Member').name = 'Treasurer';
-  expect(await count()).toBe(all);
+  expect(await count()).toBeGreaterThan(own);
+  expect(await count()).toBeLessThan(all);
+});
+
+it('keeps phone numbers and health from officers who look after other things', async () => {
+  const world = new World();
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const metadata = () => ({ uuid: crypto.randomUUID() });
+  const rows = async (): Promise<CheckInReportRow[]> => {
+    const request = {
+      method: 'kestroCheckIns',
+      club: 'saltmarsh',
+      kestroUrl: '',
+      startDate: -1,
+      endDate: -1,
+    };
+    const text = await new Answering(world).answer(
+      { ...request, metadata: metadata() },
+      { userId: userAccountId },
+    );
+    return JSON.parse(text ?? '').responseData.checkIns;
+  };
+  expect((await rows()).some(({ number, symptomFree }) => number && symptomFree)).toBe(true);
+  const { addressId } = world.membership('saltmarsh', userAccountId)!;
+  const { addresses } = directoryOf(world);
+  const clubAccesses = { title: 'Press', access: { noUserDetails: true } };
+  addresses.set(addressId, { ...addresses.get(addressId), clubAccesses });
+  const known = (await rows()).filter((row) => row.userAccountId !== userAccountId);
+  expect(known.length).toBeGreaterThan(10);
+  expect(known.filter((row) => row.number || row.email || row.symptomFree)).toEqual([]);
+});
+
+it('lets people check in at their own events, on the day', async () => {
+  const world = new World();
+  const { userAccountId } = world.personNamed('Tomasz Quill');
+  const events = [...calendarOf(world, 'saltmarsh').events.values()];
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  const past = events.find(
+    (event) => event.contactLabelIds.includes(otters) && event.startDate < Date.now(),
+  )!;
+  const checkInData = { userAccountId, name: 'Sami Haddad', number: '', eventFixtureId: past.eventFixtureId };
+  const request = { method: 'kestroCheckIn', club: 'saltmarsh', checkInData, metadata: { uuid: '1' } };
+  const text = await new Answering(world).answer(request, { userId: userAccountId });
+  expect(JSON.parse(text ?? '').responseMessage).toContain('not for you');
 });
 
 it('tells who stands at the gate nothing of the people of an event', () => {

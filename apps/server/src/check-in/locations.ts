@@ -71,6 +71,8 @@ export function shownEvent({ world, club }: Calendar, event: EventFixture): Venu
   };
 }
 
+export const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '');
+
 /** Who checks in at a venue: `userId` is 0 for a visitor, who speaks for nobody's account. */
 export function checkInAt(world: World, data: CheckInData, userId: number): CheckInReportRow {
   const location = locationAt(world, data.kestroUrl);
@@ -84,7 +86,6 @@ export function checkInAt(world: World, data: CheckInData, userId: number): Chec
   const rows = checkInsOf(world)(calendar.club);
   const known = rows.find((row) => row.name === name.trim() && checkIn > 0 && row.begun === checkIn);
   if (known) return shownRow(calendar, known);
-  const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '');
   const row: KeptRow = {
     userAccountId,
     name: text(name).trim(),

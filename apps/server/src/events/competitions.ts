@@ -1,6 +1,8 @@
+import { isSectionTreasurer, labelsById } from '@common/members';
 import { keepsCheckIn } from '@common/rights';
 import type { Competition, EventsMethods, EventVenue } from '@common/wire/events';
-import { View } from '../contacts/records';
+import { isDeepStrictEqual } from 'node:util';
+import { labelsOf, View } from '../contacts/records';
 import { type Handlers, insist } from '../handlers';
 import { managesSomething } from './events';
 import { calendarOf } from './state';
@@ -16,9 +18,11 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const { competitions } = calendarOf(world, club);
     const known = competitions.get(competitionId);
     const view = new EventView(session);
-    const before = known?.competitionLabels?.map((label) => label.contactLabelId) ?? contactLabelIds;
-    const manages = [contactLabelIds, before].every((ids) => view.managesTeams(ids, 'Fixture'));
-    insist(manages, 'Only managers of the teams can do this');
+    const before = known?.competitionLabels?.map((label) => label.contactLabelId) ?? [];
+    const added = contactLabelIds.filter((id) => !before.includes(id));
+    const manages = view.managesTeams(before.length ? before : contactLabelIds, 'Fixture');
+    const mayAdd = added.every((id) => view.labels.has(id) && view.managesTeams([id], 'Fixture'));
+    insist(manages && mayAdd, 'Only managers of the teams can do this');
     insist(fields.title.trim(), 'A competition needs a name');
     insist(known || competitionId === -1, 'There is no such competition');
     const id = known?.competitionId ?? world.nextId('competition');
@@ -53,12 +57,22 @@ export const competitionHandlers: Handlers<EventsMethods> = {
 
   saveAddress: ({ address }, session) => {
     const { world, club, clubRecord } = session;
-    const isAppointed = keepsCheckIn(new View(session).me);
-    insist(managesSomething(session) || isAppointed, 'Only managers can do this');
+    const { me } = new View(session);
+    const labels = labelsById(labelsOf(world, club));
+    const keepsCodes = session.administrator || keepsCheckIn(me) || isSectionTreasurer(me, labels);
+    insist(managesSomething(session) || keepsCodes, 'Only managers can do this');
     insist(address.venueName?.trim(), 'A venue needs a name');
     const { venues } = calendarOf(world, club);
     const known = venues.get(address.addressId);
     insist(known || address.addressId === -1, 'There is no such venue');
+    // Its code is printed and hangs on the wall. Where it lies on the map, managers find out.
+    const isChanged = Object.entries(address).some(
+      ([name, value]) =>
+        !['latitude', 'longitude'].includes(name) &&
+        !isDeepStrictEqual(value, known?.[name as keyof EventVenue]),
+    );
+    const hasCode = !!known?.kestroUrl || !!address.kestroUrl;
+    insist(keepsCodes || !hasCode || !isChanged, 'Only administrators change a venue with a check-in code');
     const { kestroUrl } = address;
     // A code leads to one venue, whichever club's it is.
     const isTaken = [...world.clubs.keys()].some((other) =>

@@ -313,3 +313,15 @@ it('lets a coach invite whole teams of others to a social only', async () => {
   await expect(ask(manager, 'saveEvent', toTraining)).rejects.toThrow('managers of the team');
   await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('no time');
 });
+
+it('leaves a ground with a printed check-in code to who keeps the check-in', async () => {
+  const { ask, world } = setUp();
+  const ground = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
+  const save = (name: string, fields: object) =>
+    ask(name, 'saveAddress', { address: { ...ground, ...fields } });
+  await expect(save(coach, { kestroUrl: 'mine' })).rejects.toThrow('check-in code');
+  await expect(save(coach, { deleted: Date.now() })).rejects.toThrow('check-in code');
+  await save(coach, { latitude: 50.7 });
+  const { address } = await save('Gwenllian Prys-Abercrombie', { kestroUrl: 'ours' });
+  expect(address).toMatchObject({ kestroUrl: 'ours', addressId: ground.addressId });
+});

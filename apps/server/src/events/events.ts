@@ -7,7 +7,7 @@ import { type Handlers, insist, type Session } from '../handlers';
 import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { plainEvent } from './demo';
-import { membersOn, placeOf, withThoseBelow } from './state';
+import { membersOn, placeOf, sharedOf, withThoseBelow } from './state';
 import { tell } from './tell';
 import { rendererOf } from '../website/site-renderer';
 import { EventView } from './view';
@@ -165,6 +165,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       return { htmlUrl: `${host}/sites/${club}/events/event/${id}` };
     } catch {
       // A machine without a browser has a plain page for it.
+      sharedOf(world).add(id);
       return { htmlUrl: `${host}/brivel/events/${club}/${id}` };
     }
   },

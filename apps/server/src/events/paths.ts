@@ -6,7 +6,7 @@ import type { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { type Game, type League, leagueNow } from './leagues';
 import { platformPaths } from './platform-paths';
-import { eventsOf } from './state';
+import { eventsOf, sharedOf } from './state';
 
 /** What the real server fetches from the leagues' sites, and draws. */
 export const paths = (world: World): Paths => ({
@@ -44,7 +44,7 @@ export const paths = (world: World): Paths => ({
 
   'GET /brivel/events/': ({ rest }) => {
     const [club = '', id] = rest.split('/');
-    const event = eventsOf(world)(club).get(Number(id));
+    const event = sharedOf(world).has(Number(id)) ? eventsOf(world)(club).get(Number(id)) : undefined;
     insist(event && isLiveEvent(event) && !event.publishOptions?.draftEvent, 'There is no such event');
     const { title, startDate, matchTime, locationAddress } = event;
     const { title: clubTitle = '', timezone } = world.clubs.get(club) ?? {};

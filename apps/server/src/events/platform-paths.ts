@@ -30,10 +30,13 @@ export const platformPaths = (world: World): Paths => ({
     return { match_details: scorecard ? [scorecard] : [] };
   },
 
-  /** Of the demo's cricket club, whose site may have any number. */
-  'GET /brivel/data/play-cricket/players.jsp': ({ query }) => {
+  /** Of the clubs that somebody administers, whose site may have any number. */
+  'GET /brivel/data/play-cricket/players.jsp': ({ query, userId }) => {
     const isSite = /^\d{4,5}$/.test(query.get('siteId') ?? '');
-    const players = world.members('tern').filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer));
+    const own = world.clubsOf(userId).filter(({ club }) => world.membership(club, userId)?.administrator);
+    const players = own
+      .flatMap(({ club }) => world.members(club))
+      .filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer));
     return {
       players: (isSite ? players : []).map(({ userAccountId, addressId }) => {
         const { firstName = '', lastName = '' } = world.accounts.get(userAccountId) ?? {};

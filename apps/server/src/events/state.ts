@@ -97,6 +97,9 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
   }
 }
 
+/** Those that somebody has shared with the world, where no page can be drawn of them. */
+export const sharedOf = areaState(() => new Set<number>());
+
 /** The events of a club by id. */
 export const eventsOf =
   (world: World) =>

@@ -1,15 +1,28 @@
 import { humanToken } from '@common/human-token';
 import { File, insist, type Paths } from '../handlers';
+import { asName, type Letter, writeToAddress } from '../letters';
 import { areaState, type World } from '../world';
 import { outsidePage } from './outside-page';
 
 const LARGEST = 2_000_000;
+const folder = '/static/fundraising/hearthwick/forecast/';
+
+const forecastLetter: Letter<{ name: string; club: string; total: string; link: string }> = {
+  en: ({ name, club, total, link }) => ({
+    subject: 'Your fundraising forecast',
+    text: `Hello ${name}, ${club} could raise ${total} a season. Here is how: ${link}`,
+  }),
+  es: ({ name, club, total, link }) => ({
+    subject: 'Tu previsión de ingresos',
+    text: `Hola, ${name}: ${club} podría recaudar ${total} por temporada. Aquí ves cómo: ${link}`,
+  }),
+};
 
 /** Forecasts that clubs had mailed to them, by the names of their files. */
 const forecastsOf = areaState(() => new Map<string, Buffer>());
 
 export const forecastPaths = (world: World): Paths => ({
-  'POST /CP/Forecast.do': async ({ body }) => {
+  'POST /CP/Forecast.do': async ({ body, language }) => {
     const boundary = body.subarray(2, body.indexOf('\r\n')).toString();
     const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
     const parts = await new Response(new Uint8Array(body), { headers }).formData();
@@ -19,14 +32,22 @@ export const forecastPaths = (world: World): Paths => ({
     const file = parts.get('uploadFile');
     insist(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');
     const name = field('fileName');
-    insist(/^[\w-]+\.pdf$/.test(name), 'This is no forecast');
-    forecastsOf(world).set(name, Buffer.from(await file.arrayBuffer()));
-    const { firstName, clubName, total, linkUrl } = JSON.parse(field('dataMap')) as Record<string, string>;
-    const text = `Hello ${firstName}, ${clubName} could raise ${total} a season. Here is how: ${linkUrl}`;
-    world.outbox.mail(field('email'), 'Your fundraising forecast', text);
+    const forecasts = forecastsOf(world);
+    insist(/^[\w-]+\.pdf$/.test(name) && !forecasts.has(name), 'This is no forecast');
+    const content = Buffer.from(await file.arrayBuffer());
+    insist(content.subarray(0, 5).toString('latin1') === '%PDF-', 'This is no forecast');
+    const { firstName = '', clubName = '', total = '' } = read(field('dataMap'));
+    insist(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This is no forecast');
+    const values = {
+      ...{ name: asName(firstName), club: asName(clubName), total },
+      link: `${world.origin}${folder}${name}`,
+    };
+    const isSent = writeToAddress(world, field('email'), language, forecastLetter, values);
+    insist(isSent, 'This address had several letters today. Please try again tomorrow.');
+    forecasts.set(name, content);
     return 'sent';
   },
-  'GET /static/fundraising/hearthwick/forecast/': ({ rest }) => {
+  [`GET ${folder}` as const]: ({ rest }) => {
     const file = forecastsOf(world).get(rest);
     insist(file, 'There is no such forecast');
     return new File('application/pdf', file);
@@ -36,3 +57,13 @@ export const forecastPaths = (world: World): Paths => ({
       'Pizza nights in the clubhouse, a giving shop, a lottery, and a share of what members buy anyway.',
     ]),
 });
+
+function read(text: string): Partial<Record<string, string>> {
+  try {
+    const fields: unknown = JSON.parse(text);
+    const entries = Object.entries(fields && typeof fields === 'object' ? fields : {});
+    return Object.fromEntries(entries.map(([name, value]) => [name, String(value)]));
+  } catch {
+    return {};
+  }
+}

@@ -11,9 +11,12 @@ export function partnerPage(world: World): Paths {
       const [userId = 0, dravoVoucherId = -1] = (query.get('user') ?? '').split('--').map(Number);
       const account = world.accounts.get(userId);
       const users = rewardsOf(world);
-      if (account && query.has('activate')) {
-        const { transactions = [] } = users.get(userId) ?? {};
-        users.set(userId, { hasKindred: true, hasKindredDesktop: true, dravoVoucherId, transactions });
+      // Whoever shops for a club goes on doing so: anybody can open this page with any number.
+      const known = users.get(userId);
+      const isTheirs = world.clubsOf(userId).some((club) => club.dravoVoucherId === dravoVoucherId);
+      if (query.has('activate') && (known?.hasKindred || isTheirs)) {
+        const shopper = known ?? { dravoVoucherId, transactions: [] };
+        users.set(userId, { ...shopper, hasKindred: true, hasKindredDesktop: true });
       }
       const isActive = account && users.get(userId)?.hasKindred;
       const more = `?user=${userId}--${dravoVoucherId}&amp;activate`;

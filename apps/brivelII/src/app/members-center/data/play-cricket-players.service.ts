@@ -4,6 +4,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import type { PlayCricketPlayer } from './member-matching';
@@ -11,6 +12,7 @@ import type { PlayCricketPlayer } from './member-matching';
 /** Reads who plays for a club from its Play-Cricket site. */
 @Injectable({ providedIn: 'root' })
 export class PlayCricketPlayersService {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
@@ -45,8 +47,11 @@ export class PlayCricketPlayersService {
 
   private async playersOf(siteId: string): Promise<PlayCricketPlayer[]> {
     const address = `${Environment.webHost}/brivel/data/play-cricket/players.jsp?siteId=${siteId}`;
+    const { userHash } = this.account.getCurrentUser();
     try {
-      const text = await this.loader.withLoader(() => firstValueFrom(this.http.absoluteGetText(address)));
+      const text = await this.loader.withLoader(() =>
+        firstValueFrom(this.http.absoluteGetText(address, userHash)),
+      );
       const { players } = JSON.parse(text) as { players?: PlayCricketPlayer[] };
       return Array.isArray(players) ? players : [];
     } catch (error) {
