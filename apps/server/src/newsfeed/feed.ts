@@ -1,4 +1,4 @@
-import type { Discussion, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { insist, type Session } from '../handlers';
 import { areaState, type Member } from '../world';
 import { demoFeed } from './demo-feed';
@@ -21,24 +21,56 @@ export const feedOf = areaState((world) => {
   return feed;
 });
 
-/** The post with the discussions that a member may read. */
-export function postFor(reader: Reader, { post, discussions = [] }: Entry): NewsfeedPost {
+/** The post as a member may read it: of a deleted one only that it is gone. */
+export function postFor(reader: Reader, entry: Entry): NewsfeedPost {
+  const { post, discussions = [] } = entry;
+  if (post.deleted > 0) return { ...post, ...emptied };
   const shown = discussions.filter((discussion) => mayRead(reader, discussion));
   const of = (id: number) =>
     shown.flatMap(({ postItemId, ...discussion }) => (postItemId === id ? [discussion] : []));
-  const postItems = post.postItems.map((item) => ({ ...item, discussions: of(item.postItemId ?? 0) }));
-  return { ...post, postItems, discussions: of(-1) };
+  const { comments, postItems } = withoutHidden(post, reader);
+  return {
+    ...post,
+    comments,
+    postItems: postItems.map((item) => ({ ...item, discussions: of(item.postItemId ?? 0) })),
+    discussions: of(-1),
+  };
 }
+
+const emptied = {
+  ...{ contactLabelId: -1, eventFixtureId: -1, multiPostCaption: '', comments: [] },
+  postItems: [{ caption: '', customPracticeId: -1, link: '', deleted: -1 }],
+  ...{ resourceTags: [], linkData: undefined },
+};
+
+/** Deleted comments keep their text for nobody, those with a complaint for who decides about it. */
+export function withoutHidden(
+  { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
+  { administrator }: Pick<Reader, 'administrator'>,
+): Pick<NewsfeedPost, 'comments' | 'postItems'> {
+  const show = (list: NewsfeedComment[] = []): NewsfeedComment[] =>
+    list.map((comment) => {
+      const isHidden = comment.deletorDate || (isReported(comment) && !administrator);
+      if (isHidden) return { ...comment, comment: '', replies: [] };
+      return { ...comment, replies: show(comment.replies) };
+    });
+  return {
+    comments: show(comments),
+    postItems: postItems.map((item) => ({ ...item, comments: show(item.comments) })),
+  };
+}
+
+const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }: NewsfeedComment) =>
+  !deletorDate && !!(flaggedAdvertisement || flaggedInappropriate);
 
 export type Reader = Pick<Member, 'userAccountId' | 'administrator'>;
 
 /** Who takes part, and as long as there is a complaint also who decides about it. */
 export function mayRead({ userAccountId, administrator }: Reader, discussion: Discussion): boolean {
-  const isReported = discussion.comments.some(
-    ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }) =>
-      !deletorDate && (flaggedAdvertisement || flaggedInappropriate),
+  return (
+    discussion.userAccountIds.includes(userAccountId) ||
+    (administrator && discussion.comments.some(isReported))
   );
-  return discussion.userAccountIds.includes(userAccountId) || (administrator && isReported);
 }
 
 /** What the club's members see, the newest first. */

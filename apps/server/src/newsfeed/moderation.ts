@@ -78,9 +78,9 @@ function change(method: Method, apply: (comment: NewsfeedComment, session: Sessi
     insist(comment, 'This comment is gone');
     apply(comment, session);
     entry.edited = Date.now();
-    if (!discussion) world.push(method, club, { interactionData: { newsfeedPost: entry.post } });
-    for (const reader of discussion ? world.members(club) : []) {
-      if (!reader.administrator && !mayRead(reader, discussion!)) continue;
+    for (const reader of world.members(club)) {
+      const isConcerned = !discussion || reader.administrator || mayRead(reader, discussion);
+      if (reader.waiting || !isConcerned) continue;
       const newsfeedPost = postFor(reader, entry);
       world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
     }

@@ -1,3 +1,4 @@
+import type { ResourceTag } from '@common/wire/media';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
@@ -80,4 +81,66 @@ it('shows a discussion to who takes part, and to administrators only while there
   await expect(ask('Bo Li', 'flagCommentInappropriate', complaint)).rejects.toThrow('gone');
   await ask('Wren Ito', 'flagCommentInappropriate', complaint);
   expect([await reads('Bo Li'), await reads(administrator)]).toEqual([0, 1]);
+});
+
+it('puts nothing into a post but what its author may say and show', async () => {
+  const { world, ask } = setUp();
+  const noor = 'Noor Haddad';
+  const item = { caption: 'Us', customPracticeId: -1, link: '' };
+  const post = { postItems: [item], multiPostCaption: '' };
+  const { newsfeedPost } = await ask(noor, 'createNewsfeedPost', post as never);
+  const { postItemId = 0 } = newsfeedPost.postItems[0]!;
+  const forged = {
+    ...item,
+    postItemId,
+    comments: [{ commentId: 1, comment: 'Training is off' }],
+    deleted: 1,
+  };
+  const saved = await ask(noor, 'savePostItem', forged as never);
+  expect(saved.newsfeedPost.postItems[0]).toMatchObject({ comments: [], deleted: -1 });
+
+  const others = [...mediaOf(world).values()].find(({ dravoVoucherId }) => dravoVoucherId === 1)!;
+  const stolen = { clubMediaIds: [others.clubMediaId], caption: 'x' };
+  await expect(ask(noor, 'createNewsfeedPost', stolen)).rejects.toThrow('not in the club’s library');
+  await expect(ask(administrator, 'createNewsfeedPost', stolen)).resolves.toHaveProperty('newsfeedPost');
+
+  const { userAccountId: targetId } = world.personNamed('Wren Ito');
+  const tagged = (tag: object) =>
+    ask(noor, 'createNewsfeedPost', { ...post, resourceTags: [tag as ResourceTag] } as never);
+  const renamed = await tagged({ targetType: 'USER_ACCOUNT', targetId, firstName: 'Sami' });
+  expect(renamed.newsfeedPost.resourceTags?.[0]).toMatchObject({ targetId, firstName: 'Wren' });
+  await expect(tagged({ targetType: 'CONTACT_LABEL', targetId: 99_999 })).rejects.toThrow(
+    'nobody and nothing',
+  );
+  const reaction = { newsfeedPostId: newsfeedPost.newsfeedPostId, reactionTypeId: 1000, commentId: -1 };
+  await expect(ask(noor, 'reactToPost', { ...reaction, postItemId: 5000 })).rejects.toThrow('gone');
+});
+
+it('sends nobody the text of what was deleted, and of what has a complaint only to who decides', async () => {
+  const { world, ask } = setUp();
+  const pushed: { userIds?: number[]; data: unknown }[] = [];
+  world.deliver = (push) => pushed.push(push);
+  const readers = async () => {
+    const names = ['Wren Ito', administrator];
+    const feeds = await Promise.all(names.map((name) => ask(name, 'syncNewsfeed', { syncTimestamp: 1 })));
+    return feeds.map((feed) => JSON.stringify(feed).includes('12 Marsh Lane'));
+  };
+  const { newsfeedPosts = [] } = await ask('Noor Haddad', 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId } = newsfeedPosts[0]!;
+  const said = { newsfeedPostId, postItemId: -1, commentId: -1, comment: 'She lives at 12 Marsh Lane' };
+  const { comment } = await ask('Noor Haddad', 'postComment', said);
+  expect(await readers()).toEqual([true, true]);
+  await ask('Bo Li', 'flagCommentInappropriate', { newsfeedPostId, commentId: comment.commentId });
+  expect(await readers()).toEqual([false, true]);
+  const told = pushed.filter(({ data }) => JSON.stringify(data).includes('12 Marsh Lane'));
+  const reached = told.flatMap(({ userIds = [0] }) => userIds);
+  expect(reached.every((id) => world.membership('saltmarsh', id)?.administrator)).toBe(true);
+  await ask(administrator, 'deleteComment', { newsfeedPostId, commentId: comment.commentId });
+  expect(await readers()).toEqual([false, false]);
+
+  const post = { postItems: [{ caption: '12 Marsh Lane', customPracticeId: -1 }], multiPostCaption: '' };
+  const own = await ask('Noor Haddad', 'createNewsfeedPost', post as never);
+  expect(await readers()).toEqual([true, true]);
+  await ask('Noor Haddad', 'deleteNewsfeedPost', { newsfeedPostId: own.newsfeedPost.newsfeedPostId });
+  expect(await readers()).toEqual([false, false]);
 });

@@ -6,6 +6,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
 import { directoryOf } from '../contacts/state';
 import { eventsOf } from '../events/state';
+import { EventView } from '../events/view';
 import { type Handlers, insist, Refusal, Session } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
 import { areaState, type World } from '../world';
@@ -97,13 +98,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
 
   addResourceTags: ({ tags }, session) => {
     const places = tags.map((tag) => taggable(session, tag));
-    for (const tag of tags) insist(isOfClub(session, tag), 'This is nobody and nothing of this club');
-    const saved = tags.map((tag) => ({
-      ...tag,
-      resourceTagId: session.world.nextId('resourceTag'),
-      tagged: Date.now(),
-      taggedById: session.userId,
-    }));
+    const saved = tags.map((tag) => tagFor(session, tag));
     for (const [index, place] of places.entries()) {
       place.resourceTags = [...(place.resourceTags ?? []), saved[index] as ResourceTag];
     }
@@ -274,11 +269,39 @@ function removePostTags(session: Session, ids: number[]): number[] {
   });
 }
 
-/** Nobody's name gets onto another club's pictures. */
-function isOfClub({ world, club }: Session, { targetType, targetId }: ResourceTag): boolean {
-  if (targetType === 'USER_ACCOUNT') return !!world.membership(club, targetId);
-  if (targetType === 'CONTACT_LABEL') return world.teams.get(targetId)?.club === club;
-  return targetType === 'EVENT_FIXTURE' && eventsOf(world)(club).has(targetId);
+/** Nobody's name gets onto another club's pictures, and nobody is given another one. */
+export function tagFor(session: Session, tag: ResourceTag): ResourceTag {
+  const { resourceType, resourceId, targetType, targetId } = tag;
+  const named = nameOf(session, tag);
+  insist(named, 'This is nobody and nothing of this club');
+  return {
+    ...{ resourceType, resourceId, targetType, targetId, ...named },
+    resourceTagId: session.world.nextId('resourceTag'),
+    tagged: Date.now(),
+    taggedById: session.userId,
+  };
+}
+
+function nameOf(session: Session, { targetType, targetId }: ResourceTag): Partial<ResourceTag> | undefined {
+  const { world, club } = session;
+  if (targetType === 'USER_ACCOUNT') {
+    const person = world.membership(club, targetId) && world.personIn(club, targetId);
+    return person && { firstName: person.firstName, lastName: person.lastName };
+  }
+  if (targetType === 'CONTACT_LABEL') {
+    const team = world.teams.get(targetId);
+    return team?.club === club ? { label: team.name } : undefined;
+  }
+  const event = targetType === 'EVENT_FIXTURE' && eventsOf(world)(club).get(targetId);
+  return event && new EventView(session).sees(event) ? {} : undefined;
+}
+
+/** An item that the person may put into a post: what they see in the library. */
+export function showable(session: Session, clubMediaId: number): ClubMedia {
+  const item = itemsOf(session).find((one) => one.clubMediaId === clubMediaId);
+  const isTheirs = item && (session.speaksFor(item.userAccountId) || managesMedia(session));
+  insist(isTheirs, 'These pictures are not in the club’s library');
+  return item;
 }
 
 /** Takes a while, then tells those who see the item. */

@@ -16,7 +16,8 @@ export function findPosts(session: Session, authorId: number, dravoVoucherId: nu
   const { world, clubRecord, userId, club } = session;
   const isEverywhere = dravoVoucherId === -1;
   const isOwnClub = dravoVoucherId === clubRecord.dravoVoucherId;
-  insist(isEverywhere ? club === PRODUCT_CLUB : isOwnClub, 'These posts belong to another club');
+  const mayLook = isEverywhere ? club === PRODUCT_CLUB && session.user.isSupportUser : isOwnClub;
+  insist(mayLook, 'These posts belong to another club');
   const mayAll = isEverywhere || managesMedia(session);
   return (
     [...postsOf(world).values()]
