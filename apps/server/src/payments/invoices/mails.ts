@@ -1,54 +1,96 @@
 import { Environment } from '@common/environment';
+import { amountAsked, isCredit } from '@common/invoices';
+import { fullName } from '@common/members';
+import { sumOf } from '@common/money';
+import { readRegistrationLink, registrationLinkFor } from '@common/registration-link';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { managesSomething } from '../../events/events';
 import { insist, type Session } from '../../handlers';
-import { mayAsk } from './rights';
+import { type Reader, readersOf, Wording } from '../../letters';
+import { isOpen, ledgerOf } from './ledger';
+import { dueLetter, formLetter, receiptLetter } from './letters';
+import { mayAsk, maySee } from './rights';
+import { whatFor } from './telling';
 
-/** What the mail service's templates make of their fields. */
-const templates: Record<string, { subject: string; lines: string[] }> = {
-  [Environment.receiptTemplate]: {
-    subject: 'Your receipt',
-    lines: ['reference', 'product', 'invoice_date', 'invoice_amount', 'paymentMethod'],
+type Write = (reader: Reader) => boolean;
+
+/** What each template says. The club's name is on it, so of the request it takes only what it can check. */
+const templates: Record<string, (mail: TemplateMail, member: number, session: Session) => Write> = {
+  [Environment.receiptTemplate]: ({ dataMap }, member, session) => {
+    const [invoice] = ledgerOf(session.world)(session.club).live(
+      ({ reference, userAccountId }) => reference === dataMap['reference'] && userAccountId === member,
+    );
+    insist(invoice && maySee(session, member), 'There is no such invoice');
+    const { reference, currency, paidTimestamp, paymentType: way } = invoice;
+    const wording = Wording.of(session.clubRecord);
+    const receipt = {
+      ...{ payer: nameOf(member, session), reference, what: whatFor(invoice), way },
+      amount: wording.money(amountAsked(invoice), currency),
+      day: paidTimestamp > 0 ? wording.day(paidTimestamp) : '',
+    };
+    return (reader) => reader.write(receiptLetter, receipt);
   },
-  [Environment.registrationLinkTemplate]: {
-    subject: 'Your registration form',
-    lines: ['note', 'theLink'],
+
+  [Environment.registrationLinkTemplate]: ({ dataMap }, member, session) => {
+    const { world, club } = session;
+    const link = readRegistrationLink(String(dataMap['theLink']));
+    const pass = link && world.passFor(link.userHash);
+    const isTheirs = pass?.purpose === 'registration' && pass.userAccountId === member;
+    insist(link && isTheirs && pass.club === club, 'This link leads elsewhere');
+    const form = { member: nameOf(member, session), link: world.origin + registrationLinkFor(link) };
+    return (reader) => reader.write(formLetter, form);
   },
-  [Environment.paymentOverdueTemplate]: {
-    subject: 'A payment is due',
-    lines: ['note', 'theLink'],
+
+  [Environment.paymentOverdueTemplate]: (_, member, session) => {
+    const { world, club, clubRecord } = session;
+    insist(maySee(session, member), 'Only those who collect the club’s money can do this');
+    const open = ledgerOf(world)(club)
+      .live((invoice) => invoice.userAccountId === member && isOpen(invoice) && !isCredit(invoice))
+      .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
+    const late = open.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < Date.now());
+    const asked = late.length ? late : open;
+    const [first] = asked;
+    insist(first, 'There is nothing to pay');
+    const wording = Wording.of(clubRecord);
+    const due = {
+      payer: nameOf(member, session),
+      bills: asked.map((invoice) => ({
+        what: whatFor(invoice),
+        amount: wording.money(invoice.amount, invoice.currency),
+        due: wording.day(invoice.paymentDueTimestamp),
+      })),
+      ...(asked.length > 1 && {
+        total: wording.money(sumOf(asked.map(({ amount }) => amount)), first.currency),
+      }),
+      link: `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`,
+    };
+    return (reader) => reader.write(dueLetter, due);
   },
 };
 
 export const isTemplateMail = (mail: { templateId: string }): mail is TemplateMail =>
   Object.hasOwn(templates, mail.templateId);
 
-/** Only to the club's people, and only what the templates say: it comes with the club's name on it. */
+/** To one of the club's people, or to who answers for them. */
 export function sendTemplate(mail: TemplateMail, session: Session): object {
-  const { templateId, name, dataMap } = mail;
-  const { world, club, clubRecord, treasurer, userId } = session;
-  const template = templates[templateId];
+  const { world, club, userId } = session;
+  const template = templates[mail.templateId];
   insist(template, 'There is no such mail');
-  const email = mail.email || addressOf(mail.targetUserAccountId ?? 0, session);
-  const address = email.trim().toLowerCase();
-  const reader = world
-    .members(club)
-    .find(({ userAccountId }) => world.accounts.get(userAccountId)?.email.toLowerCase() === address);
-  insist(reader, 'This is nobody of the club');
-  const mayWrite = treasurer || managesSomething(session) || reader.userAccountId === userId;
+  const address = mail.email.trim().toLowerCase();
+  const isAsked = (id: number) => world.personIn(club, id)?.email.toLowerCase() === address;
+  const member =
+    mail.targetUserAccountId ||
+    (address && world.members(club).find(({ userAccountId }) => isAsked(userAccountId))?.userAccountId);
+  insist(member && world.membership(club, member), 'This is nobody of the club');
+  const mayWrite = mayAsk(session, member) || managesSomething(session) || member === userId;
   insist(mayWrite, 'Only those who collect the club’s money can do this');
-  const lines = template.lines.map((field) => String(dataMap[field] ?? '').replaceAll(',<br/>', ', '));
-  world.outbox.mail(email, `${clubRecord.title}: ${template.subject}`, [name, ...lines].join('\n\n'));
+  const write = template(mail, member, session);
+  // Who never opened the club may still be asked for their details.
+  const invites = mail.templateId === Environment.registrationLinkTemplate;
+  const readers = readersOf(session, [member], { invites }).filter(({ id }) => !address || isAsked(id));
+  insist(readers.map(write).some(Boolean), 'No email linked to account');
   return {};
 }
 
-/** A member's own, or that of who answers for them. */
-function addressOf(userAccountId: number, session: Session): string {
-  const { world, club } = session;
-  const member = world.membership(club, userAccountId);
-  insist(member && mayAsk(session, userAccountId), 'This is nobody of the club');
-  const readers = [userAccountId, ...member.guardianIds];
-  const email = readers.map((id) => world.accounts.get(id)?.email).find(Boolean);
-  insist(email, 'No email linked to account');
-  return email;
-}
+const nameOf = (userAccountId: number, { world, club }: Session): string =>
+  fullName(world.personIn(club, userAccountId) ?? {});

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { registrationLinkFor } from '@app/session/data/registration-link';
+import { registrationLinkFor } from '@common/registration-link';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { RegistrationAgeGroup } from '@common/wire/registration';

@@ -7,11 +7,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
+import { registrationLinkFor } from '@common/registration-link';
 import type { Contact } from '@common/wire/contacts';
 
 type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'email'>;
@@ -30,15 +30,13 @@ export class RegistrationLinksService {
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
 
   /** Undefined when the server doesn't trust the person with it, or doesn't answer. */
   async linkFor(userAccountId: number): Promise<string | undefined> {
     const userHash = await this.book.credentialFor(userAccountId, 'registration');
     if (!userHash) return undefined;
     const { club } = this.book.currentClub;
-    const hidden = [String(userAccountId), userHash].map((part) => this.utils.reverseString(part));
-    return [`${Environment.webAppBaseAddress}/reg`, ...[club, ...hidden].map(encodeURIComponent)].join('/');
+    return Environment.webAppBaseAddress + registrationLinkFor({ club, userAccountId, userHash });
   }
 
   /** Offers a member's link, to be copied or sent. */
@@ -71,7 +69,7 @@ export class RegistrationLinksService {
     );
     const readers = (links.length ? guardians : [member]).filter(({ email }) => email);
     if (!readers.length) return this.toasts.presentToast('registrationLink.nobody');
-    for (const reader of readers) if (!(await this.sendLinkEmail(reader, link))) return;
+    for (const reader of readers) if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;
     await this.say('registrationLink.linkSent');
   }
 
@@ -85,11 +83,15 @@ export class RegistrationLinksService {
   }
 
   /** False when it was refused, which the person was told. */
-  async sendLinkEmail(reader: Person, theLink: string): Promise<boolean> {
+  async sendLinkEmail(
+    reader: Person,
+    theLink: string,
+    targetUserAccountId = reader.userAccountId,
+  ): Promise<boolean> {
     const sender = this.account.getCurrentUser();
     const sent = await this.invoices.sendEmail({
       templateId: Environment.registrationLinkTemplate,
-      ...{ name: fullName(reader), email: reader.email },
+      ...{ name: fullName(reader), email: reader.email, targetUserAccountId },
       dataMap: {
         ...mailBranding(this.book.currentClub),
         ...{ theLink, firstName: reader.firstName, lastName: reader.lastName },

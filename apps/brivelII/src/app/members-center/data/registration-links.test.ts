@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { readRegistrationLink } from '@app/session/data/registration-link';
+import { readRegistrationLink } from '@common/registration-link';
 import type { Contact } from '@common/wire/contacts';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';

@@ -1,24 +1,4 @@
-/** Leads a member to the club's questions, as mails and previews do. */
-export interface RegistrationLink {
-  club: string;
-  userAccountId: number;
-  /** Signs the member in. */
-  userHash: string;
-}
-
-const reversed = (text: string) => [...text].reverse().join('');
-
-export function registrationLinkFor({ club, userAccountId, userHash }: RegistrationLink): string {
-  const parts = [club, reversed(String(userAccountId)), reversed(userHash)];
-  return `/reg/${parts.map((part) => encodeURIComponent(part)).join('/')}`;
-}
-
-export function readRegistrationLink(address: string): RegistrationLink | undefined {
-  const [, club, id, hash] = /\/reg\/([^/]+)\/([^/]+)\/([^/]+)\/?$/.exec(address) ?? [];
-  if (!club || !id || !hash) return undefined;
-  const [userAccountId, userHash] = [id, hash].map((part) => reversed(decodeURIComponent(part)));
-  return { club: decodeURIComponent(club), userAccountId: Number(userAccountId), userHash: userHash ?? '' };
-}
+import { readRegistrationLink } from '@common/registration-link';
 
 /** The address gives it away at once, before the history, a log or another service can note it. */
 export const registrationLink = readRegistrationLink(location.pathname);

@@ -286,7 +286,7 @@ export class InvoiceOptionsService {
       templateId: Environment.receiptTemplate,
       name: nameOf(payer),
       email: email || '',
-      ...(isHidden && { targetUserAccountId: invoice.userAccountId }),
+      targetUserAccountId: invoice.userAccountId,
       dataMap: {
         ...{ clubImage: groupIcon, clubName: title, bgColor, reference, invoice_number: reference },
         textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,

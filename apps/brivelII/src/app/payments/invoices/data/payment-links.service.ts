@@ -52,10 +52,10 @@ export class PaymentLinksService {
 
   async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {
     const sender = this.account.getCurrentUser();
-    const { firstName, lastName } = contact;
+    const { firstName, lastName, userAccountId } = contact;
     const sent = await this.invoices.sendEmail({
       templateId: Environment.paymentOverdueTemplate,
-      ...{ name: fullName({ firstName, lastName }), email },
+      ...{ name: fullName({ firstName, lastName }), email, targetUserAccountId: userAccountId },
       dataMap: {
         ...mailBranding(this.clubs.getCurrentClub()),
         ...{ theLink, firstName, lastName },

@@ -1,0 +1,21 @@
+/** Leads a member to the club's questions, as mails and previews do. */
+export interface RegistrationLink {
+  club: string;
+  userAccountId: number;
+  /** Signs the member in. */
+  userHash: string;
+}
+
+const reversed = (text: string) => [...text].reverse().join('');
+
+export function registrationLinkFor({ club, userAccountId, userHash }: RegistrationLink): string {
+  const parts = [club, reversed(String(userAccountId)), reversed(userHash)];
+  return `/reg/${parts.map((part) => encodeURIComponent(part)).join('/')}`;
+}
+
+export function readRegistrationLink(address: string): RegistrationLink | undefined {
+  const [, club, id, hash] = /\/reg\/([^/]+)\/([^/]+)\/([^/]+)\/?$/.exec(address) ?? [];
+  if (!club || !id || !hash) return undefined;
+  const [userAccountId, userHash] = [id, hash].map((part) => reversed(decodeURIComponent(part)));
+  return { club: decodeURIComponent(club), userAccountId: Number(userAccountId), userHash: userHash ?? '' };
+}

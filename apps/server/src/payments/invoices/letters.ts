@@ -1,0 +1,142 @@
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Addressed, Letter } from '../../letters';
+
+interface Bill extends Addressed {
+  what: string;
+  /** Who was asked, by their whole name. */
+  payer: string;
+  /** For which event it is, and what the treasurer adds. */
+  about: string[];
+  total: string;
+  first: string;
+  instalments: number;
+  due: string;
+  link: string;
+}
+
+export const billLetter: Letter<Bill> = {
+  en: ({ club, what, payer, isForReader, about, total, first, instalments, due, link }) => ({
+    subject: `${club}: ${what}`,
+    text: [
+      isForReader ? what : `${what}, for ${payer}`,
+      ...about,
+      instalments > 1
+        ? `${total} in ${instalments} instalments. The first one, ${first}, is due on ${due}.`
+        : `${total}, due on ${due}.`,
+      `Pay in the app: ${link}`,
+    ].join('\n\n'),
+  }),
+  es: ({ club, what, payer, isForReader, about, total, first, instalments, due, link }) => ({
+    subject: `${club}: ${what}`,
+    text: [
+      isForReader ? what : `${what}, para ${payer}`,
+      ...about,
+      instalments > 1
+        ? `${total} en ${instalments} plazos. El primero, de ${first}, vence el ${due}.`
+        : `${total}, vence el ${due}.`,
+      `Paga en la app: ${link}`,
+    ].join('\n\n'),
+  }),
+};
+
+interface Due extends Addressed {
+  payer: string;
+  bills: { what: string; amount: string; due: string }[];
+  /** Of several bills. */
+  total?: string;
+  link: string;
+}
+
+export const dueLetter: Letter<Due> = {
+  en: ({ club, name, payer, isForReader, bills, total, link }) => ({
+    subject: `${club}: A payment is due`,
+    text: [
+      `Hello ${name},`,
+      isForReader ? 'This is still to be paid:' : `This is still to be paid for ${payer}:`,
+      bills.map(({ what, amount, due }) => `${what}: ${amount}, due on ${due}`).join('\n'),
+      ...(total ? [`${total} in all.`] : []),
+      `Pay here: ${link}`,
+    ].join('\n\n'),
+  }),
+  es: ({ club, name, payer, isForReader, bills, total, link }) => ({
+    subject: `${club}: Hay un pago pendiente`,
+    text: [
+      `Hola, ${name}:`,
+      isForReader ? 'Queda por pagar:' : `Queda por pagar, para ${payer}:`,
+      bills.map(({ what, amount, due }) => `${what}: ${amount}, vence el ${due}`).join('\n'),
+      ...(total ? [`${total} en total.`] : []),
+      `Paga aquí: ${link}`,
+    ].join('\n\n'),
+  }),
+};
+
+type Way = NonNullable<Invoice['paymentType']>;
+
+const ways: Record<'en' | 'es', Record<Way, string>> = {
+  en: {
+    ...{ STRIPE: 'by card', GOCARDLESS: 'by direct debit', CASH: 'in cash', BACS: 'by bank transfer' },
+    ...{ POS: 'by card at the club', CREDIT: 'with a credit' },
+  },
+  es: {
+    ...{ STRIPE: 'con tarjeta', GOCARDLESS: 'por domiciliación', CASH: 'en efectivo' },
+    ...{ BACS: 'por transferencia', POS: 'con tarjeta en el club', CREDIT: 'con un abono' },
+  },
+};
+
+interface Receipt extends Addressed {
+  payer: string;
+  reference: string;
+  what: string;
+  amount: string;
+  /** Empty while it isn't paid. */
+  day: string;
+  way: Way | null;
+}
+
+export const receiptLetter: Letter<Receipt> = {
+  en: ({ club, name, payer, isForReader, reference, what, amount, day, way }) => ({
+    subject: `${club}: Your receipt`,
+    text: [
+      `Hello ${name},`,
+      [`${what}${isForReader ? '' : `, for ${payer}`}`, amount, `Reference: ${reference}`].join('\n'),
+      day ? `Paid on ${day}${way ? `, ${ways.en[way]}` : ''}. Thank you!` : 'Not paid yet.',
+    ].join('\n\n'),
+  }),
+  es: ({ club, name, payer, isForReader, reference, what, amount, day, way }) => ({
+    subject: `${club}: Tu recibo`,
+    text: [
+      `Hola, ${name}:`,
+      [`${what}${isForReader ? '' : `, para ${payer}`}`, amount, `Referencia: ${reference}`].join('\n'),
+      day ? `Pagado el ${day}${way ? `, ${ways.es[way]}` : ''}. ¡Gracias!` : 'Aún sin pagar.',
+    ].join('\n\n'),
+  }),
+};
+
+interface Form extends Addressed {
+  /** Whose details it asks for. */
+  member: string;
+  link: string;
+}
+
+export const formLetter: Letter<Form> = {
+  en: ({ club, name, member, isForReader, link }) => ({
+    subject: `${club}: Your registration form`,
+    text: [
+      `Hello ${name},`,
+      isForReader
+        ? `${club} still needs some details from you. It takes a few minutes.`
+        : `${club} still needs some details of ${member}. It takes a few minutes.`,
+      `Open the form: ${link}`,
+    ].join('\n\n'),
+  }),
+  es: ({ club, name, member, isForReader, link }) => ({
+    subject: `${club}: Tu formulario de inscripción`,
+    text: [
+      `Hola, ${name}:`,
+      isForReader
+        ? `A ${club} aún le faltan algunos datos tuyos. Son unos minutos.`
+        : `A ${club} aún le faltan algunos datos de ${member}. Son unos minutos.`,
+      `Abre el formulario: ${link}`,
+    ].join('\n\n'),
+  }),
+};
