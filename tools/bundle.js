@@ -59,6 +59,10 @@ const groups = {
 const packages = /node_modules\/(@angular|@ionic|@ngx-translate|rxjs)\//;
 const { sideEffects } = JSON.parse(readFileSync('package.json', 'utf8'));
 
+/** What leads each import(), and where the names of its files will stand. */
+const fetched = 'tools/fetched.js';
+const filesFor = (file) => `filesFor:${file}`;
+
 /** Files up to this size join the group of all that they import. */
 const SMALL = 6000;
 
@@ -145,7 +149,7 @@ export async function bundle(app, folder) {
     for (const [, next] of text.matchAll(lazy)) asked.get(groupOf.get(next))?.add(next);
   }
 
-  const needs = [...groupOf].filter(([, group]) => ['first', 'both', 'home', 'tabs'].includes(group));
+  const ofHomeOrTabs = [...groupOf].filter(([, group]) => ['first', 'both', 'home', 'tabs'].includes(group));
   const wordsIn = (name) =>
     [...files].find(([, { entryPoint }]) => entryPoint === `apps/brivelII/src/app/i18n/${name}.ts`)?.[0];
   const wordsOfHome = new Map(
@@ -153,7 +157,7 @@ export async function bundle(app, folder) {
       const file = wordsIn(`${language}-home`);
       if (!file) return [];
       const dictionaries = Object.keys(graph).filter((path) => path.endsWith(`/${language}.json`));
-      return [[file, words(dictionaries, needs.map(([file]) => texts.get(file)).join('\n'))]];
+      return [[file, words(dictionaries, ofHomeOrTabs.map(([file]) => texts.get(file)).join('\n'))]];
     }),
   );
   const nameOf = (file) => file.replace(/\W/g, '_');
@@ -171,11 +175,17 @@ export async function bundle(app, folder) {
         `export { ${members.map(nameOf).join(', ')} };`,
       ].join('\n');
     },
-    transform: (code) =>
-      withoutIdle(code).replace(lazy, (all, file) => {
+    transform(code) {
+      const led = withoutIdle(code).replace(lazy, (all, file) => {
         const group = groupOf.get(file);
-        return group ? `import("group:${group}").then((group) => group.${nameOf(file)})` : all;
-      }),
+        if (!group) return `fetchedFiles("${filesFor(file)}",()=>${all})`;
+        const files = filesFor(`${group}.group`);
+        return `fetchedFiles("${files}",()=>import("group:${group}")).then((group)=>group.${nameOf(file)})`;
+      });
+      return led.includes('fetchedFiles(')
+        ? `import{fetched as fetchedFiles}from"${process.cwd()}/${fetched}";${led}`
+        : led;
+    },
   };
 
   const build = await rolldown({
@@ -195,19 +205,35 @@ export async function bundle(app, folder) {
       groups: order.map((group, index) => ({
         name: group,
         priority: order.length - index,
-        test: (id) => groupOf.get(basename(id)) === group || id.endsWith(`/${group}.group`),
+        test: (id) =>
+          groupOf.get(basename(id)) === group ||
+          id.endsWith(`/${group}.group`) ||
+          (group === 'first' && id.endsWith(fetched)),
       })),
     },
   });
 
+  const holding = (file) =>
+    output.find(({ modules }) => Object.keys(modules ?? {}).some((id) => basename(id) === file));
+  const withAll = (name, found = new Set()) => {
+    if (found.has(name)) return found;
+    found.add(name);
+    output.find(({ fileName }) => fileName === name).imports.forEach((next) => withAll(next, found));
+    return found;
+  };
+  const withNames = ({ fileName, code }) => {
+    const there = withAll(fileName);
+    return code.replace(/filesFor:([\w.-]+)/g, (_, file) =>
+      [...withAll(holding(file).fileName)].filter((name) => !there.has(name)).join(' '),
+    );
+  };
+
   for (const file of readdirSync(folder))
     if (/^(chunk|main)-\w+\.js$/.test(file)) rmSync(`${folder}/${file}`);
-  for (const { fileName, code } of output) writeFileSync(`${folder}/${fileName}`, code);
+  for (const chunk of output) writeFileSync(`${folder}/${chunk.fileName}`, withNames(chunk));
   rmSync(`${folder}/stats.json`);
   const entry = output.find(({ isEntry }) => isEntry);
   let links = entry.imports.map((file) => `<link rel="modulepreload" href="${file}">`).join('');
-  const holding = (file) =>
-    output.find(({ modules }) => Object.keys(modules ?? {}).some((id) => basename(id) === file));
   const withImports = (chunk) => [
     chunk.fileName,
     ...chunk.imports.filter((file) => !entry.imports.includes(file)),

@@ -41,4 +41,7 @@ it('tells how far a day is', () => {
   expect(dates.daysLeft(Date.UTC(2024, 7, 8, 1))).toBe(1);
   expect(dates.daysLeft(noonInLondon - 86_400_000)).toBe(0);
   expect(dates.toRelative(noonInLondon + 86_400_000)).toBe('now');
+  // Noon to the evening before last, and to last night.
+  expect(dates.toRelative(noonInLondon - 41 * 3_600_000)).toBe('2 days ago');
+  expect(dates.toRelative(noonInLondon - 14 * 3_600_000)).toBe('14 hours ago');
 });

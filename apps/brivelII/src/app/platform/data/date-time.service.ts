@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, signal, type WritableSignal } from '@angular/core';
 import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
 import { LanguageService } from './language.service';
 
@@ -21,6 +21,7 @@ const day = 86_400_000;
 export class DateTimeService {
   private readonly language = inject(LanguageService);
   private readonly zone = signal('system');
+  private clock?: WritableSignal<number>;
 
   /** What every text depends on, besides its time. */
   readonly conventions = computed(() => ({ zone: this.zone(), locale: this.language.locale() }));
@@ -54,6 +55,15 @@ export class DateTimeService {
     return this.fromMillis(time).toFormat(this.inLanguage(format));
   }
 
+  /** Changes each minute, for texts that say how long ago something was. */
+  minute(): number {
+    if (!this.clock) {
+      this.clock = signal(0);
+      setInterval(() => this.clock?.update((minutes) => minutes + 1), 60_000);
+    }
+    return this.clock();
+  }
+
   /** "3 days ago". What lies ahead counts as now: clocks differ. */
   toRelative(time: number, options?: ToRelativeOptions): string {
     return this.toRelativeAllowFuture(Math.min(time, Date.now()), options);
@@ -64,8 +74,12 @@ export class DateTimeService {
   }
 
   toRelativeAllowFuture(time: number, options?: ToRelativeOptions): string {
-    if (Math.abs(Date.now() - time) < 60_000) return this.relative(0, 'second');
-    return this.fromMillis(time).toRelative(options) ?? '';
+    const away = Math.abs(Date.now() - time);
+    if (away < 60_000) return this.relative(0, 'second');
+    const then = this.fromMillis(time);
+    // People count days by the calendar: the evening before last is two days ago, also in the morning.
+    if (away < day || options?.unit) return then.toRelative(options) ?? '';
+    return then.startOf('day').toRelative({ base: this.getLocal().startOf('day'), ...options }) ?? '';
   }
 
   toLocaleString(time: number, preset: DatePreset = 'DATE_MED'): string {

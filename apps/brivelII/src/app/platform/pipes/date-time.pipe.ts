@@ -26,7 +26,8 @@ export class DateTimePipe implements PipeTransform {
   transform(value: Time, mode: TextMode): string;
   transform(value: number, mode: 'diffDays' | 'daysLeft'): number;
   transform(value: number | string | null | undefined, mode = 'toLocaleString', argument?: unknown) {
-    const now = [value, mode, argument, this.dates.conventions()];
+    const minute = passing.has(mode) ? this.dates.minute() : 0;
+    const now = [value, mode, argument, this.dates.conventions(), minute];
     if (now.some((part, at) => part !== this.seen[at])) {
       this.seen = now;
       // Every object has a function called "toLocaleString".
@@ -40,6 +41,16 @@ export class DateTimePipe implements PipeTransform {
 
 type TextMode =
   'weekDayShort' | 'monthShort' | 'birthday' | 'moreDays' | 'toISO' | 'dayDivider' | 'dayWithYear';
+
+/** What they say changes while it stands there. */
+const passing = new Set([
+  'toRelative',
+  'toRelativeHours',
+  'toRelativeAllowFuture',
+  'diffDays',
+  'daysLeft',
+  'dayDivider',
+]);
 
 const operations: Record<string, keyof DateTimeService> = {
   toRelative: 'toRelative',

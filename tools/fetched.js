@@ -1,0 +1,31 @@
+// Goes into each build: `tools/bundle.js` leads every import() through it.
+
+/** By file: that it came, or is on its way. */
+const files = new Map();
+
+async function bring(file) {
+  const { href } = new URL(file, import.meta.url);
+  const answer = await fetch(href).catch(() => undefined);
+  // Read to its end, it is in the browser's cache.
+  const content = answer?.ok && (await answer.arrayBuffer().catch(() => undefined));
+  if (content) return;
+  files.delete(file);
+  throw new TypeError(`Failed to fetch dynamically imported module: ${href}`);
+}
+
+/**
+ * Imports once all `names` are there. Browsers remember an import that failed until the page is loaded again, so who was
+ * in a tunnel could never open that page or dialog afterwards.
+ */
+export async function fetched(names, load) {
+  await Promise.all(
+    names
+      .split(' ')
+      .filter(Boolean)
+      .map((file) => {
+        if (!files.has(file)) files.set(file, bring(file));
+        return files.get(file);
+      }),
+  );
+  return load();
+}
