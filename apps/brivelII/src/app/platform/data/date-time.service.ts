@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal, type WritableSignal } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
 import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
 import { LanguageService } from './language.service';
 
@@ -21,7 +21,8 @@ const day = 86_400_000;
 export class DateTimeService {
   private readonly language = inject(LanguageService);
   private readonly zone = signal('system');
-  private clock?: WritableSignal<number>;
+  private readonly minutes = signal(0);
+  private ticks?: ReturnType<typeof setInterval>;
 
   /** What every text depends on, besides its time. */
   readonly conventions = computed(() => ({ zone: this.zone(), locale: this.language.locale() }));
@@ -57,11 +58,8 @@ export class DateTimeService {
 
   /** Changes each minute, for texts that say how long ago something was. */
   minute(): number {
-    if (!this.clock) {
-      this.clock = signal(0);
-      setInterval(() => this.clock?.update((minutes) => minutes + 1), 60_000);
-    }
-    return this.clock();
+    this.ticks ??= setInterval(() => this.minutes.update((minutes) => minutes + 1), 60_000);
+    return this.minutes();
   }
 
   /** "3 days ago". What lies ahead counts as now: clocks differ. */
