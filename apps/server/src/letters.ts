@@ -90,7 +90,7 @@ export interface Addressed {
 }
 
 interface Choice {
-  /** Also to people who never opened the club: it may invite them, and say no more. */
+  /** It is about coming in: also to people who never opened the club, and for parents who still wait. */
   invites?: boolean;
   /** As a text message, too, to who has no e-mail address. */
   texts?: boolean;
@@ -161,7 +161,7 @@ export function readersOf(
     const guardians = age === 'Unknown' || !isAdult(age) ? guardianIds : [];
     for (const reader of [id, ...guardians]) {
       // Who waits to be let in hears of nobody who is in.
-      if (world.membership(club, reader)?.waiting && !waiting) continue;
+      if (world.membership(club, reader)?.waiting && !waiting && !invites) continue;
       concerned.set(reader, (concerned.get(reader) ?? new Set()).add(id));
     }
   }
@@ -186,17 +186,18 @@ export function writeTo<Values extends object>(
   return [...new Set(reached.flatMap((reader) => reader.people))];
 }
 
-/** Writes to an address that somebody gave for it, and that may be anybody's. False when it had enough of it. */
+/** Writes to an address that somebody typed, and that may be anybody's. False when it had enough of it. */
 export function writeToAddress<Values extends object>(
-  world: World,
+  sender: Sender,
   address: string,
   language: Language,
   letter: Letter<Values>,
   values: Values,
 ): boolean {
-  if (!postOf(world).takes({ world, club: '', userId: 0 }, address, true)) return false;
+  const { world, club } = sender;
+  if (!address || !postOf(world).takes(sender, address, true)) return false;
   const { subject, text } = letter[language](values);
-  world.outbox.mail(address, subject, text);
+  world.outbox.mail(address, subject, text, world.clubs.get(club));
   return true;
 }
 
@@ -210,7 +211,7 @@ const limits = {
   /** To people who never opened the club. */
   stranger: { most: 2000, within: day, toOne: 5 },
   /** By forms that anybody fills in. */
-  nobody: { most: 30, within: 10 * minutes, toOne: 5 },
+  nobody: { most: 30, within: 10 * minutes, toOne: 20 },
 };
 
 class Post {

@@ -4,8 +4,10 @@ import { target } from '../contacts/members';
 import { linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { asName, writeTo } from '../letters';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, support, takesPart, withoutOwnMarks } from './chats';
+import { reportLetter } from './letters';
 import { oneToOne } from './messages';
 import { chatsOf } from './state';
 
@@ -70,13 +72,13 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const { chat } = reading({ conversationId }, session);
     const { world, user } = session;
     const administrators = world.members(chat.club).filter(({ administrator }) => administrator);
-    for (const { userAccountId } of administrators) {
-      world.outbox.mail(
-        world.accounts.get(userAccountId)?.email ?? '',
-        `${fullName(user)} reported “${chat.record.title}”`,
-        description,
-      );
-    }
+    const sender = { world, club: chat.club, userId: user.userAccountId };
+    writeTo(
+      sender,
+      administrators.map(({ userAccountId }) => userAccountId),
+      reportLetter,
+      { from: asName(fullName(user)), title: chat.record.title ?? '', text: description },
+    );
     return { conversationReported: true };
   }),
 

@@ -1,4 +1,5 @@
 import { isDeletedMessage } from '@common/conversations';
+import { markupToText } from '@common/markup-text';
 import {
   type BroadcastList,
   type ChatsMethods,
@@ -7,10 +8,12 @@ import {
   type SentMessage,
 } from '@common/wire/chats';
 import { allow, type Handlers, insist, type Session } from '../handlers';
+import { asName, writeTo } from '../letters';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
 import { fileOfMessage } from '../shared/attachments';
+import { copyLetter } from './letters';
 import { chatsOf } from './state';
 import { answerAsBot } from './support-bot';
 
@@ -250,20 +253,9 @@ function postToEach(
   return { ...(sent[0] as SentMessage), ...record };
 }
 
-function mailCopies(
-  { world, club, clubRecord, user }: Session,
-  userIds: readonly number[],
-  message = '',
-): void {
-  const text = message.replace(/<[^>]*>/g, '');
-  // A child's mail goes to who answers for the child, who may get it for themself as well.
-  const readers = userIds.flatMap((id) => {
-    const { guardianIds = [] } = world.membership(club, id) ?? {};
-    return guardianIds.length ? guardianIds : [id];
-  });
-  for (const email of new Set(readers.map((id) => world.accounts.get(id)?.email))) {
-    if (email) world.outbox.mail(email, `Message from ${user.firstName}`, text, clubRecord);
-  }
+function mailCopies(session: Session, userIds: readonly number[], message = ''): void {
+  const copy = { from: asName(session.user.firstName), text: markupToText(message) };
+  writeTo(session, userIds, copyLetter, copy);
 }
 
 /** What somebody sent to many people at once. */

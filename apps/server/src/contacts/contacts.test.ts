@@ -80,7 +80,7 @@ it('keeps the old e-mail address until its owner opens the link that was sent to
   const confirm = (address: string) => {
     const { text } = world.outbox.letters.filter(({ to }) => to === address).at(-1)!;
     const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
-    signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest } as PathRequest);
+    signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
   };
   expect(await save('wren@gmial.example')).toMatchObject({ toConfirm: true });
   expect(wren.email).toBe(before);
@@ -120,7 +120,7 @@ it('changes with what somebody signs in elsewhere, too, only when they confirm i
   const { to, text } = world.outbox.letters.at(-1)!;
   expect(to).toBe(noor.email);
   const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
-  signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest } as PathRequest);
+  signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
   expect(noor.mobiles).toEqual(given);
 
   // Who is in this club only is in its care.

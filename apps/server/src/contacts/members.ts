@@ -1,7 +1,6 @@
 import { countries } from '@common/countries';
-import { fullName, isWaiting, readPosition } from '@common/members';
+import { isWaiting, readPosition } from '@common/members';
 import { setsUpClub } from '@common/rights';
-import { languageOf } from '@common/site-pages';
 import type {
   Contact,
   ContactAddress,
@@ -13,6 +12,8 @@ import type {
 import { attendance } from '../events/events';
 import { inviteToPlanned } from '../events/state';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { asName, writeTo } from '../letters';
+import { invite } from '../members-center/invitation';
 import { keepText } from '../registration/questions';
 import { linkFor } from '../passes';
 import { checkPassword } from '../sign-up/accounts';
@@ -137,7 +138,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const member = world.join(club, account.userAccountId, known && { entered: account });
     const role = rolesOf(world, club).find((known) => known.clubRoleId === clubRoleId);
     if (role && world.teams.get(contactLabelId)?.club === club) putOn(world, member, contactLabelId, role);
-    const invited = !person.delayInvite && invite(session, account);
+    const invited = !person.delayInvite && invite(session, account.userAccountId);
     const { inactive, ...address } = person.address ?? {};
     for (const { clubRegistrationOptionId, registrationOptionValue } of person.registrationOptionValues ??
       []) {
@@ -158,8 +159,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     insist(view.decides(contact), 'You may not invite this member');
     const { invitationDateTimestamp } = contact.address;
     if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
-    const account = world.personIn(club, targetUserAccountId) as Account;
-    insist(invite(session, account), 'That did not seem to be a phone number');
+    insist(invite(session, targetUserAccountId), 'That did not seem to be a phone number');
     change(session, member, { invitationDateTimestamp: Date.now() });
     return { contact: new Contacts(world, club).contact(member) };
   },
@@ -208,7 +208,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   /** Whoever writes for the website asks whether the one who holds a text is still there. */
   connectedDevices: ({ targetUserAccountId }, session) => {
     target(session, targetUserAccountId);
-    return { connectedDevices: { deviceKeys: session.world.devicesOf(targetUserAccountId) } };
+    const isKnown = session.knows(targetUserAccountId);
+    const deviceKeys = isKnown ? session.world.devicesOf(targetUserAccountId) : [];
+    return { connectedDevices: { deviceKeys } };
   },
 
   getContactsAttendance: ({ targetUserAccountId, from, to }, session) => {
@@ -314,16 +316,6 @@ function profileOf({ mobileNumber, ...person }: NewContact) {
 function postal({ address1, address2, address3, city, state, postCode, notes }: Partial<ContactAddress>) {
   const fields = { address1, address2, address3, city, state, postCode, notes };
   return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
-}
-
-/** False for who has neither an e-mail address nor a phone. */
-function invite({ clubRecord, user, world }: Session, { email, mobiles }: Account): boolean {
-  const [mobile] = mobiles;
-  const link = `${world.origin}/welcome?club=${clubRecord.club}`;
-  const text = `${fullName(user)} invites you to ${clubRecord.title} on Brivel. Open ${link} and sign in with`;
-  if (email) world.outbox.mail(email, `Join ${clubRecord.title}`, `${text} this e-mail address: ${email}`);
-  else if (mobile) world.outbox.text(mobile.number, `${text} this phone number.`);
-  return !!(email || mobile);
 }
 
 /** Nobody else could set the club up, or give that right to anybody. */
@@ -521,25 +513,20 @@ function tellDeclined(session: Session, member: Member): void {
 /** So long an administrator may think better of it before the family reads of it. */
 const SECOND_THOUGHTS = 8000;
 
-/** Children are told through those who answer for them. */
 function writeToFamily(
-  { world, clubRecord }: Session,
-  { userAccountId, guardianIds, roles }: Member,
+  session: Session,
+  { userAccountId, roles }: Member,
   news: keyof typeof decisionLetters,
   stillHolds: () => boolean,
 ): void {
-  const { club, title } = clubRecord;
+  const { world, club } = session;
   // Parents read of their children.
   if (roles.length && roles.every(({ name }) => name === 'Guardian')) return;
   const timer = setTimeout(() => {
     if (!world.membership(club, userAccountId) || !stillHolds()) return;
-    const { firstName = '', email = '' } = world.personIn(club, userAccountId) ?? {};
-    const guardians = guardianIds.flatMap((id) => world.personIn(club, id)?.email || []);
+    const member = asName(world.personIn(club, userAccountId)?.firstName ?? '');
     const link = `${world.origin}/welcome?club=${club}`;
-    for (const reader of new Set(email ? [email] : guardians)) {
-      const letter = decisionLetters[news][languageOf(clubRecord)](firstName, title, link, reader);
-      world.outbox.mail(reader, `${letter.subject}: ${title}`, letter.text);
-    }
+    writeTo(session, [userAccountId], decisionLetters[news], { member, link }, { invites: true });
   }, SECOND_THOUGHTS);
   timer.unref();
 }

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { Mobile } from '@common/wire/session';
 import { File, insist, type Paths, type Session } from '../handlers';
+import { languageOf } from '@common/site-pages';
 import { outsidePage } from '../payments/checkout/outside-page';
 import { registered } from '../sign-up/accounts';
+import { confirmPages, signInLetters, wishes } from './letters';
+import { asName, writeToAddress } from '../letters';
 import { type Account, areaState, type World } from '../world';
 
 /** With what somebody signs in. */
@@ -35,18 +38,15 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   };
   if (!wish.email && wish.email !== '' && !wish.mobiles) return false;
   const { world, clubRecord } = session;
+  const language = languageOf(clubRecord);
   const isOwn = !session.pass && account === world.accounts.get(session.userId);
   if (isOwn && account.email && wish.email) {
     const { email: address, ...others } = wish;
     Object.assign(account, others);
     const link = linkFor(world, account, { email: address });
-    world.outbox.mail(
-      address,
-      'Please confirm your new address',
-      `Open this link to sign in with it: ${link}`,
-    );
-    const text = `You asked to sign in with ${address} from now on. This address counts until you confirm the new one. If it wasn’t you, write to our support at once.`;
-    world.outbox.mail(account.email, 'Your new e-mail address', text);
+    writeToAddress(session, address, language, signInLetters.confirmAddress, { link });
+    const { subject, text } = signInLetters.newAddress[language]({ address });
+    world.outbox.mail(account.email, subject, text);
     return true;
   }
   if (mayChange(session, account)) {
@@ -54,9 +54,10 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     return false;
   }
   const link = linkFor(world, account, wish);
-  const text = `${clubRecord.title} wants to change with what you sign in. ${told(wish)}\n\nIf that is right, confirm it here: ${link}`;
+  const about = { club: asName(clubRecord.title), wish: named(wish), link };
+  const { subject, text } = signInLetters.confirmChange[language](about);
   const [mobile] = account.mobiles;
-  if (account.email) world.outbox.mail(account.email, 'Please confirm your new details', text);
+  if (account.email) world.outbox.mail(account.email, subject, text);
   else if (mobile) world.outbox.text(mobile.number, text);
   return true;
 }
@@ -84,15 +85,10 @@ function mayChange({ world, club, userId, pass }: Session, { userAccountId }: Ac
   );
 }
 
-function told({ email, mobiles }: SignIn): string {
-  const numbers = mobiles?.map(({ number }) => number).join(', ');
-  return [
-    email !== undefined && `Your e-mail address would be ${email || 'taken away'}.`,
-    mobiles && `Your phone number would be ${numbers || 'taken away'}.`,
-  ]
-    .filter(Boolean)
-    .join(' ');
-}
+const named = ({ email, mobiles }: SignIn) => ({
+  ...(email !== undefined && { email }),
+  ...(mobiles && { numbers: mobiles.map(({ number }) => number).join(', ') }),
+});
 
 export const signInChangePaths = (world: World): Paths => {
   const find = (secret: string) => {
@@ -102,9 +98,11 @@ export const signInChangePaths = (world: World): Paths => {
   };
   return {
     // Programs that look through mail open the links in it, so only the button changes anything.
-    'GET /brivel/profile/confirm/': ({ rest }) =>
-      new File('text/html', outsidePage('Is that right?', told(find(rest)), { yes: 'Yes, change it' })),
-    'POST /brivel/profile/confirm/': ({ rest }) => {
+    'GET /brivel/profile/confirm/': ({ rest, language }) => {
+      const { ask, yes } = confirmPages[language];
+      return new File('text/html', outsidePage(ask, wishes[language](named(find(rest))), { yes }, language));
+    },
+    'POST /brivel/profile/confirm/': ({ rest, language }) => {
       const { userAccountId, until, ...wish } = find(rest);
       void until;
       const account = world.accounts.get(userAccountId);
@@ -113,7 +111,8 @@ export const signInChangePaths = (world: World): Paths => {
       insist(!isTaken || isTaken === account, 'Another account has this e-mail address by now');
       Object.assign(account, wish, { edited: Date.now() });
       wishesOf(world).delete(rest);
-      return new File('text/html', outsidePage('Thank you', 'You can go back to the app.'));
+      const { thanks, back } = confirmPages[language];
+      return new File('text/html', outsidePage(thanks, back, {}, language));
     },
   };
 };

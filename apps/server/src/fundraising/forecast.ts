@@ -42,7 +42,8 @@ export const forecastPaths = (world: World): Paths => ({
       ...{ name: asName(firstName), club: asName(clubName), total },
       link: `${world.origin}${folder}${name}`,
     };
-    const isSent = writeToAddress(world, field('email'), language, forecastLetter, values);
+    const sender = { world, club: '', userId: 0 };
+    const isSent = writeToAddress(sender, field('email'), language, forecastLetter, values);
     insist(isSent, 'This address had several letters today. Please try again tomorrow.');
     forecasts.set(name, content);
     return 'sent';

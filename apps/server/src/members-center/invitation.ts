@@ -1,16 +1,24 @@
+import { fullName } from '@common/members';
+import { registrationLinkFor } from '@common/registration-link';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
-import { type Handlers, insist } from '../handlers';
+import { type Handlers, insist, type Session } from '../handlers';
+import { asName, writeTo } from '../letters';
+import { linkFor } from '../passes';
+import { invitationLetter, ownLetter } from './letters';
 
-/** The mail that brings somebody into a club. Its two paragraphs may be the club's own. */
-export const invitationMail = `<html><body class="mail">
-<h1 style="font-size:22px;font-weight:bold;margin-bottom:16px">!{clubName}</h1>
-<p style="margin-bottom:16px">Hello !{firstName},</p>
-<p id="first" style="margin-bottom:16px">!{clubName} now runs its teams, matches and payments with Brivel, and you are on the list.</p>
-<p id="second" style="margin-bottom:16px">Please look through your details first. After that you can install the app.</p>
-<p style="margin-bottom:16px"><strong id="action">Check my details</strong></p>
-<p>Sent with Brivel</p>
-</body></html>`;
+/** Leads a member, or who answers for them, to their own form. */
+function formOf({ world, club }: Session, userAccountId: number): string {
+  const userHash = world.issuePass(linkFor('registration', userAccountId, club));
+  return world.origin + registrationLinkFor({ club, userAccountId, userHash });
+}
+
+/** False for who can't be reached, neither themselves nor through their parents. */
+export function invite(session: Session, userAccountId: number): boolean {
+  const values = { from: asName(fullName(session.user)), link: formOf(session, userAccountId) };
+  const choice = { invites: true, texts: true };
+  return writeTo(session, [userAccountId], invitationLetter, values, choice).length > 0;
+}
 
 export const inviteHandlers: Handlers<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
@@ -18,23 +26,23 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
     insist(session.administrator, 'Only administrators may do this');
     insist(subject.trim() && paragraphs.some((text) => text.trim()), 'An e-mail needs a subject and a text');
     const isTest = !userAccountIds.length;
-    const readers = [...new Set(isTest ? [userId] : userAccountIds)].flatMap((id) => {
-      const member = world.membership(club, id);
-      const account = world.accounts.get(id);
-      return member && account?.email ? { member, account } : [];
-    });
     const { addresses } = directoryOf(world);
-    for (const { member, account } of readers) {
-      const action = isSeasonOptIn ? 'Tell us whether you stay' : 'Check your details';
-      const text = [`Hello ${account.firstName},`, ...paragraphs, action].join('\n\n');
-      world.outbox.mail(account.email, subject.replaceAll('!{clubName}', clubRecord.title), text);
+    let sent = 0;
+    for (const id of new Set(isTest ? [userId] : userAccountIds)) {
+      const member = world.membership(club, id);
+      if (!member) continue;
+      const letter = {
+        ...{ subject: subject.replaceAll('!{clubName}', clubRecord.title), paragraphs },
+        link: formOf(session, id) + (isSeasonOptIn ? '?season=true' : ''),
+        asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
+      };
+      if (!writeTo(session, [id], ownLetter, letter, { invites: !isSeasonOptIn }).length) continue;
+      sent++;
       if (isTest || isSeasonOptIn) continue;
-      addresses.set(member.addressId, {
-        ...addresses.get(member.addressId),
-        invitationDateTimestamp: Date.now(),
-      });
+      const known = addresses.get(member.addressId);
+      addresses.set(member.addressId, { ...known, invitationDateTimestamp: Date.now() });
       member.edited = Date.now();
     }
-    return { sent: readers.length };
+    return { sent };
   },
 };

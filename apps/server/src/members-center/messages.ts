@@ -1,7 +1,7 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { type Handlers, insist, type Session } from '../handlers';
+import { asWritten, readersOf, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
-import { notificationsOf } from '../newsfeed/notifications';
 
 /** What administrators send to many members at once. */
 export const messageHandlers: Pick<
@@ -11,31 +11,33 @@ export const messageHandlers: Pick<
   sendDirectMessage: ({ message, targetUrl, userAccountIds }, session) => {
     insist(session.administrator, 'Only administrators can do this');
     insist(message.trim(), 'A notification needs a text');
-    const members = membersAmong(userAccountIds, session);
-    for (const id of members) {
-      const news = { contentType: 'DirectMessage', directMessage: { message, targetUrl } };
-      notificationsOf(session.world).add(id, session.club, 'created', [session.userId], Date.now(), news);
-    }
-    return { sent: members.length };
+    return { sent: notifyMembers(session, userAccountIds, { message, targetUrl }) };
   },
 
   sendEmailTemplate: ({ userAccountIds, emailSubject: subject, emailText: text }, session) => {
     insist(session.administrator, 'Only administrators can do this');
     insist(subject.trim() && text.trim(), 'An e-mail needs a subject and a text');
-    const { accounts, outbox } = session.world;
-    const emailedUserAccountIds = membersAmong(userAccountIds, session).filter((id) => {
-      const email = accounts.get(id)?.email;
-      if (!email) return false;
-      outbox.mail(email, subject, text, session.clubRecord);
-      keepLetter(session, { to: id, subject, text });
-      return true;
+    const emailedUserAccountIds = writeTo(session, membersAmong(userAccountIds, session), asWritten, {
+      ...{ subject, text },
     });
+    for (const to of emailedUserAccountIds) keepLetter(session, { to, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
   },
 };
 
+/** Shows members a message among their notifications. Answers how many of them it reaches. */
+export function notifyMembers(
+  session: Session,
+  userAccountIds: readonly number[],
+  directMessage: { message: string; targetUrl?: string | undefined },
+): number {
+  const readers = readersOf(session, membersAmong(userAccountIds, session));
+  for (const reader of readers) reader.notify('created', { contentType: 'DirectMessage', directMessage });
+  return new Set(readers.flatMap(({ people }) => people)).size;
+}
+
 /** Each once. */
-function membersAmong(ids: readonly number[], { world, club }: Session): number[] {
+export function membersAmong(ids: readonly number[], { world, club }: Session): number[] {
   return [...new Set(ids)].filter((id) => {
     const member = world.membership(club, id);
     return !!member && !member.waiting;

@@ -1,6 +1,6 @@
 import { ageOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
-import { languageOf } from '@common/site-pages';
+import { markupToText } from '@common/markup-text';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   ClubRegisterData,
@@ -13,11 +13,12 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { welcomeLetters } from '../contacts/letters';
+import { welcomeLetter } from '../contacts/letters';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
+import { asName, asWritten, writeTo } from '../letters';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
 import { type Account, areaState, type Member, type World } from '../world';
@@ -82,11 +83,7 @@ export const joinPaths = (world: World): Paths => ({
     };
   },
 
-  'POST /brivel/Club/SaveRegistration.do': ({
-    fields,
-    userId,
-    origin,
-  }): RegistrationSaveResult | 'regGroup' => {
+  'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
     const asked = JSON.parse(fields['registration'] ?? '{}') as RegistrationSaveRequest;
     const before = savedOf(world).get(asked.uuid);
     if (before) return before;
@@ -94,7 +91,7 @@ export const joinPaths = (world: World): Paths => ({
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // Nothing is saved then: the person chooses again.
     if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
-    const saved = new Registration(world, asked, userId, origin).save();
+    const saved = new Registration(world, asked, userId).save();
     savedOf(world).set(asked.uuid, saved);
     return saved;
   },
@@ -159,8 +156,7 @@ class Registration {
   constructor(
     private readonly world: World,
     private readonly asked: RegistrationSaveRequest,
-    userId: number,
-    private readonly origin: string,
+    private readonly userId: number,
   ) {
     if (userId) this.enterAs(userId);
   }
@@ -228,24 +224,22 @@ class Registration {
     // A child goes on as whoever answers for them.
     const isOwnWay = asked.registered === 'myself' && isAdult(ageOf(players[0]?.dob));
     const [registrant] = isOwnWay ? players : [...guardians, ...players];
+    const sender = { world, club: club.club, userId: this.userId };
+    const choice = { invites: true };
     players.forEach(({ userAccountId }, place) => {
       const label = labels.find(({ contactLabelId }) => contactLabelId === teamsOf[place]?.[0]);
       const above = label && checkForWelcomeLabels(label, labels);
       const greeting = labels.find(({ contactLabelId }) => contactLabelId === above) ?? label;
       const { welcomeLive, welcomeSubject = '', welcomeEmail = '' } = greeting?.registrationSettings ?? {};
-      const reader = world.accounts.get(userAccountId)?.email || registrant?.email;
+      if (!welcomeLive) return;
       const { firstName, lastName } = asked.players[place]!;
       const merge = (text: string) =>
-        text.replaceAll('!{firstName}', firstName).replaceAll('!{lastName}', lastName);
-      const text = merge(welcomeEmail.replace(/<[^>]+>/g, ' ').trim());
-      if (welcomeLive && reader) world.outbox.mail(reader, merge(welcomeSubject), text);
+        text.replaceAll('!{firstName}', asName(firstName)).replaceAll('!{lastName}', asName(lastName));
+      const own = { subject: merge(welcomeSubject), text: merge(markupToText(welcomeEmail)) };
+      writeTo(sender, [userAccountId], asWritten, own, choice);
     });
-    if (registrant?.email) {
-      const link = `${this.origin}/welcome?club=${club.club}`;
-      const { firstName, email } = registrant;
-      const letter = welcomeLetters[languageOf(club)](firstName, club.title, link, email);
-      world.outbox.mail(email, letter.subject, letter.text);
-    }
+    const link = `${world.origin}/welcome?club=${club.club}`;
+    if (registrant) writeTo(sender, [registrant.userAccountId], welcomeLetter, { link }, choice);
     const registered = players.map(({ userAccountId }) => ({
       ...placeOf(userAccountId),
       waiting: !!world.membership(asked.club, userAccountId)?.waiting,

@@ -4,6 +4,7 @@ import { Environment } from '@common/environment';
 import sharp from 'sharp';
 import { pdf } from '../demo/pdf';
 import { File, insist, type Paths } from '../handlers';
+import { asName, type Letter, writeToAddress } from '../letters';
 import type { World } from '../world';
 
 const guide = [
@@ -13,6 +14,17 @@ const guide = [
   'Show the neighbourhood that you are there: a photo after each match does more than a leaflet.',
   'Ask for an hour, not for a volunteer. Many people have an hour.',
 ];
+
+const handbookLetter: Letter<{ name: string; file: string }> = {
+  en: ({ name, file }) => ({
+    subject: 'Your club handbook',
+    text: `Hello ${name}, here is the guide that you asked for: ${file}`,
+  }),
+  es: ({ name, file }) => ({
+    subject: 'Tu manual del club',
+    text: `Hola, ${name}: aquí tienes la guía que has pedido: ${file}`,
+  }),
+};
 
 /** The guide for volunteers, and the outside service that keeps the list of its readers. */
 export function handbookPaths(world: World): Paths {
@@ -36,15 +48,13 @@ export function handbookPaths(world: World): Paths {
       links.add(link);
       return `${origin}/outside/mailing-list/t/subscribe/${link}`;
     },
-    'POST /outside/mailing-list/t/subscribe/': ({ fields, rest, origin }) => {
+    'POST /outside/mailing-list/t/subscribe/': ({ fields, rest, language }) => {
       insist(links.delete(rest), 'This link was used already');
       const { 'cm-name': name = '', 'cm-yhciul-yhciul': email = '' } = fields;
-      const file = `${origin}/bweb/handbook/BrivelHandbook.pdf`;
-      world.outbox.mail(
-        email,
-        'Your club handbook',
-        `Hello ${name}, here is the guide that you asked for: ${file}`,
-      );
+      const file = `${world.origin}/bweb/handbook/BrivelHandbook.pdf`;
+      const sender = { world, club: '', userId: 0 };
+      const isSent = writeToAddress(sender, email, language, handbookLetter, { name: asName(name), file });
+      insist(isSent, 'This address had several letters today');
       return 'You have successfully subscribed.';
     },
   };

@@ -1,10 +1,23 @@
+import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
 import { allow, File, type Handlers, insist, type Paths, type Session } from '../../handlers';
+import { asName, type Letter, writeToAddress } from '../../letters';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { ledgerOf } from '../invoices/ledger';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
+
+const accountLetter: Letter<{ club: string; link: string }> = {
+  en: ({ club, link }) => ({
+    subject: `Card payments for ${club}`,
+    text: `Connect your account: ${link}`,
+  }),
+  es: ({ club, link }) => ({
+    subject: `Pagos con tarjeta para ${club}`,
+    text: `Conecta tu cuenta: ${link}`,
+  }),
+};
 
 const accounts = (session: Session) => {
   insist(session.treasurer, 'Only treasurers may do this');
@@ -37,7 +50,9 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     insist(/^\S+@\S+\.\S+$/.test(stripeEmail), 'Please enter an e-mail address');
     const name = clubAccountsOf(world).invitations.make(session, { kind: 'cards', email: stripeEmail });
     const url = `/outside/accounts/${name}`;
-    world.outbox.mail(stripeEmail, `Card payments for ${clubRecord.title}`, `Connect your account: ${url}`);
+    const about = { club: asName(clubRecord.title), link: world.origin + url };
+    const isSent = writeToAddress(session, stripeEmail, languageOf(clubRecord), accountLetter, about);
+    insist(isSent, 'This address had several letters today. Please try again tomorrow.');
     return { url };
   },
 

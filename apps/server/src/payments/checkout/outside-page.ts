@@ -1,11 +1,16 @@
 /** A page of an outside service that the local server plays: a few words, and buttons that answer by their names. */
-export function outsidePage(title: string, text: string, answers: Record<string, string> = {}): string {
+export function outsidePage(
+  title: string,
+  text: string,
+  answers: Record<string, string> = {},
+  language = 'en',
+): string {
   const buttons = Object.entries(answers).map(
     ([name, label]) =>
       `<li><button class="button" name="answer" value="${escaped(name)}">${escaped(label)}</button></li>`,
   );
   return `<!doctype html>
-<html lang="en">
+<html lang="${language}">
   <head>
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width" />

@@ -27,9 +27,10 @@ import type {
   RegistrationOption,
   RegistrationQuestionType,
 } from '@common/wire/registration';
+import { markupToText } from '@common/markup-text';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { joinChoices, markupToText, textToMarkup } from './question-text';
+import { joinChoices, textToMarkup } from './question-text';
 
 /** As the list of types names a yes or no that decides about photos. */
 type AnswerType = RegistrationQuestionType | 'booleanPhoto';

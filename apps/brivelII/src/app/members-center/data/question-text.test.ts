@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { joinChoices, markupToText, textToMarkup } from './question-text';
+import { markupToText } from '@common/markup-text';
+import { joinChoices, textToMarkup } from './question-text';
 
 it.each([
   ['One\n\nTwo', '<p>One</p><p>Two</p>'],

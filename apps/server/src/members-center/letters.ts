@@ -1,0 +1,99 @@
+import type { Addressed, Language, Letter } from '../letters';
+
+interface Invitation extends Addressed {
+  /** Who invites. */
+  from: string;
+  link: string;
+}
+
+interface Words {
+  hello: (name: string) => string;
+  /** Two paragraphs, which the club may word anew. */
+  first: (club: string) => string;
+  second: string;
+  details: string;
+  /** For a child. */
+  detailsOf: (name: string) => string;
+  stay: string;
+  stayOf: (name: string) => string;
+  end: string;
+}
+
+export const words: Record<Language, Words> = {
+  en: {
+    hello: (name) => `Hello ${name},`,
+    first: (club) => `${club} now runs its teams, matches and payments with Brivel, and you are on the list.`,
+    second: 'Please look through your details first. After that you can install the app.',
+    details: 'Check my details',
+    detailsOf: (name) => `Check the details of ${name}`,
+    stay: 'Tell us whether you stay',
+    stayOf: (name) => `Tell us whether ${name} stays`,
+    end: 'Sent with Brivel',
+  },
+  es: {
+    hello: (name) => `Hola, ${name}:`,
+    first: (club) => `${club} organiza ahora sus equipos, partidos y pagos con Brivel, y estás en la lista.`,
+    second: 'Revisa primero tus datos. Después podrás instalar la app.',
+    details: 'Revisar mis datos',
+    detailsOf: (name) => `Revisar los datos de ${name}`,
+    stay: 'Dinos si sigues',
+    stayOf: (name) => `Dinos si ${name} sigue`,
+    end: 'Enviado con Brivel',
+  },
+};
+
+const invitation =
+  (language: Language, subject: (club: string) => string, text: (from: string, club: string) => string) =>
+  ({ name, address, club, from, link, isForReader, children }: Invitation) => {
+    const { hello, first, second, details, detailsOf } = words[language];
+    // A text message is short.
+    if (!address.includes('@')) return { subject: '', text: `${text(from, club)} ${link}` };
+    const action = isForReader ? details : detailsOf(children.join(', '));
+    const lines = [hello(name), first(club), second, `${action}: ${link}`];
+    return { subject: subject(club), text: lines.join('\n\n') };
+  };
+
+/** Brings somebody into the club. */
+export const invitationLetter: Letter<Invitation> = {
+  en: invitation(
+    'en',
+    (club) => `Join ${club}`,
+    (from, club) => `${from} invites you to ${club} on Brivel. Check your details here:`,
+  ),
+  es: invitation(
+    'es',
+    (club) => `Únete a ${club}`,
+    (from, club) => `${from} te invita a ${club} en Brivel. Revisa aquí tus datos:`,
+  ),
+};
+
+interface Own extends Addressed {
+  subject: string;
+  paragraphs: string[];
+  link: string;
+  asks: 'details' | 'stay';
+}
+
+const inOwnWords = (language: Language) => (values: Own) => {
+  const { name, subject, paragraphs, link, asks, isForReader, children } = values;
+  const action = isForReader ? words[language][asks] : words[language][`${asks}Of`](children.join(', '));
+  const text = [words[language].hello(name), ...paragraphs, `${action}: ${link}`].join('\n\n');
+  return { subject, text };
+};
+
+/** What the administrator wrote, with the member's own link. */
+export const ownLetter: Letter<Own> = { en: inOwnWords('en'), es: inOwnWords('es') };
+
+/** How the invitation looks, before it goes out. */
+export function invitationMail(language: Language): string {
+  const { hello, first, second, details, end } = words[language];
+  const gap = 'style="margin-bottom:16px"';
+  return `<html><body class="mail">
+<h1 style="font-size:22px;font-weight:bold;margin-bottom:16px">!{clubName}</h1>
+<p ${gap}>${hello('!{firstName}')}</p>
+<p id="first" ${gap}>${first('!{clubName}')}</p>
+<p id="second" ${gap}>${second}</p>
+<p ${gap}><strong id="action">${details}</strong></p>
+<p>${end}</p>
+</body></html>`;
+}
