@@ -8,6 +8,26 @@ export const isPublicPage = ({ data, deleted = -1 }: Pick<SitePage, 'data' | 'de
   !data.isDraft &&
   (data.visible ?? (data.eventFixtureId ? 'teamOnly' : 'public')) === 'public';
 
+/** Who reads a club's website. */
+export interface SiteReader {
+  userAccountId: number;
+  /** Whom the club has let in. */
+  isMember: boolean;
+  editsWebsite: boolean;
+  /** Plays there, manages it, or was asked to write about it. */
+  isOfEvent: (eventFixtureId: number) => boolean;
+}
+
+/** Whether somebody may read a page, its text and whatever else belongs to it. */
+export function mayRead(page: Pick<SitePage, 'data' | 'deleted' | 'authorId'>, reader: SiteReader): boolean {
+  const { data, deleted = -1, authorId } = page;
+  if (reader.editsWebsite || isPublicPage(page)) return true;
+  if (!reader.isMember || deleted > 0) return false;
+  return (
+    authorId === reader.userAccountId || (!!data.eventFixtureId && reader.isOfEvent(data.eventFixtureId))
+  );
+}
+
 const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');
 
 /** A club's website speaks the language of the club's country, whoever writes and publishes it. */

@@ -153,20 +153,19 @@ export const eventHandlers: Handlers<EventsMethods> = {
   deleteEvent: ({ eventFixtureId }, session) =>
     change(session, eventFixtureId, false, () => ({ deletedDate: Date.now() })),
 
-  publishEvent: async ({ eventFixtureId, brivelApp }, session) => {
+  publishEvent: async ({ eventFixtureId }, session) => {
     // Who sees an event may share it.
     const event = new EventView(session).find(eventFixtureId);
     insist(isLiveEvent(event), 'This event was deleted');
     const { eventFixtureId: id } = event;
     const { world, club, userId } = session;
-    const host = brivelApp.replace(/\/$/, '');
     try {
-      await rendererOf(world).render(club, `page=events/event/${id}`, userId, host);
-      return { htmlUrl: `${host}/sites/${club}/events/event/${id}` };
+      await rendererOf(world).render(club, `page=events/event/${id}`, userId, true);
+      return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
     } catch {
       // A machine without a browser has a plain page for it.
       sharedOf(world).add(id);
-      return { htmlUrl: `${host}/brivel/events/${club}/${id}` };
+      return { htmlUrl: `${world.origin}/brivel/events/${club}/${id}` };
     }
   },
 

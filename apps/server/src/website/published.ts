@@ -1,4 +1,5 @@
 import ejs from 'ejs';
+import { File } from '../handlers';
 import { areaState } from '../world';
 import { latestScripts } from './static';
 
@@ -30,7 +31,10 @@ const hour = 3_600_000;
 export class PublishedSite {
   private readonly files = new Map<string, string>();
   private readonly drawn = new Map<string, number>();
-  readonly pictures = new Map<string, Buffer>();
+  /** By their paths: the page that each shows where a link to it is shared. */
+  private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
+  /** To which page the data belongs that its scripts read. */
+  private readonly dataOf = new Map<string, string>();
   /** Old addresses with the new ones, once they were read. */
   redirects?: ReadonlyMap<string, string>;
   /** Which record a page was made of, so that it is found at another address later. */
@@ -44,9 +48,12 @@ export class PublishedSite {
 
   /** Puts a whole run in place at once, so that nobody meets half of it. `idAt` names the record at an address. */
   put(files: readonly PublishFile[], idAt: (url: string) => number | undefined): void {
+    const paths = files.map(({ outputFilename }) => plain(outputFilename));
+    const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
     for (const { outputFilename, content } of files) {
       const path = plain(outputFilename);
       this.files.set(path, content);
+      if (page && path.endsWith('-data.json')) this.dataOf.set(path, urlOf(page));
       this.drawn.set(path, Date.now());
       this.stale.delete(urlOf(path));
       const id = idAt(urlOf(path));
@@ -63,9 +70,18 @@ export class PublishedSite {
     return this.files.has(plain(path));
   }
 
-  /** What the scripts of a page read, such as the events of a calendar. */
-  dataFile(path: string): string | undefined {
-    return path.endsWith('-data.json') ? this.files.get(path) : undefined;
+  /** What goes with a page, and is there as long as that is: its picture, and what its scripts read, such as events. */
+  attached(path: string): { url?: string; file: File } | undefined {
+    const shot = this.pictures.get(path);
+    if (shot) return { url: shot.url, file: new File('image/png', shot.picture) };
+    const data = path.endsWith('-data.json') ? this.files.get(path) : undefined;
+    return data === undefined
+      ? undefined
+      : { url: this.dataOf.get(path), file: new File('application/json', data) };
+  }
+
+  addPicture(path: string, outputFilename: string, picture: Buffer): void {
+    this.pictures.set(path, { url: urlOf(plain(outputFilename)), picture });
   }
 
   hasPage(url: string): boolean {

@@ -1,3 +1,4 @@
+import type { Drawing } from '@common/drawing';
 import { editsWebsite } from '@common/rights';
 import { directoryOf } from '../contacts/state';
 import { EventView } from '../events/view';
@@ -28,20 +29,31 @@ export function mayBringFiles(world: World, club: string, userId: number): boole
 }
 
 /** What shows events, teams and news. Anybody who saves an event or a report has it built anew. */
-const listings = /^(page=(events|teams)\/|partial=partials(\/|%2F)latest(Home)?News\.ejs$)/;
+const listings = /^(events\/event\/\d+|teams\/team\/\d+(\/(calendar|news|squad))?)$/;
+const listingParts = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
 const listingTemplates = ['News', 'News index', 'Competition'];
 
-/** Whether who has this pass may have the sites server do it: build `routes`, or without them anything else. */
-export function mayPublish(world: World, pass: Pass | undefined, club: string, routes?: string[]): boolean {
+/** Whether who has this pass may have the sites server do it: draw this, or without it anything else. */
+export function mayPublish(
+  world: World,
+  pass: Pass | undefined,
+  club: string,
+  drawings?: readonly Drawing[],
+): boolean {
   if (pass?.purpose !== 'site' || pass.club !== club) return false;
   const member = world.membership(club, pass.userAccountId);
   if (!member || member.waiting) return false;
   if (mayEditSite(world, club, pass.userAccountId)) return true;
   const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
-  const lists = [...(site?.pages.values() ?? [])].filter(({ template }) =>
-    listingTemplates.includes(template),
-  );
-  const isListing = (route: string) =>
-    listings.test(route) || lists.some(({ url }) => /^[&/]/.test(route.split(`page=${url}`)[1] ?? ''));
-  return !!routes?.every(isListing);
+  const lists = [...(site?.pages.values() ?? [])]
+    .filter(({ template }) => listingTemplates.includes(template))
+    .flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
+  const view = new EventView(new Session(world, pass.userAccountId, club));
+  const isListing = ({ page, partials }: Drawing) => {
+    if (partials.length) return partials.every((path) => listingParts.includes(path));
+    const [, reported] = /^events\/reports\/(\d+)$/.exec(page) ?? [];
+    const event = view.calendar.events.get(Number(reported));
+    return event ? view.reports(event) : listings.test(page) || lists.includes(page);
+  };
+  return !!drawings?.every(isListing);
 }

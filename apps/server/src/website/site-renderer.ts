@@ -1,5 +1,6 @@
 import { execSync } from 'node:child_process';
-import type { BrowserContext, Page } from 'playwright-core';
+import { Environment } from '@common/environment';
+import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
 import { insist, Refusal } from '../handlers';
 import { areaState, type Pass, type World } from '../world';
 import { siteFor } from './demo';
@@ -40,7 +41,8 @@ export class SiteRenderer {
   private active = 0;
   /** Pages that are drawn, and only wait for their picture. */
   private finishing = 0;
-  private readonly waiting: (() => void)[] = [];
+  private readonly publishing: (() => void)[] = [];
+  private readonly visiting: (() => void)[] = [];
   private closing?: NodeJS.Timeout;
 
   constructor(private readonly world: World) {}
@@ -59,8 +61,8 @@ export class SiteRenderer {
    * Draws a page, "page=about&np=true", or parts that pages share, "partial=…&partial=…", in the name of a webmaster, and
    * puts it online. Fails with the reason; then all stays as it was.
    */
-  async render(club: string, route: string, userAccountId: number, origin: string): Promise<void> {
-    await this.turn();
+  async render(club: string, route: string, userAccountId: number, isPublishing: boolean): Promise<void> {
+    await this.turn(isPublishing);
     const until = Date.now() + 2 * patience;
     const pass: Pass = { purpose: 'render', userAccountId, club, until };
     const token = this.world.issuePass(pass);
@@ -68,12 +70,12 @@ export class SiteRenderer {
     this.runs.set(pass, run);
     let page: Page | undefined;
     try {
-      const address = `${origin}/app/website/render?pr=true`;
+      const address = `${this.world.origin}/app/website/render?pr=true`;
       page = await this.open(address);
       const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
       const drawn = outcome(page);
-      // The page is there already, so this only hands it the order.
-      const [reason] = await Promise.all([drawn, page.goto(`${address}#${route}&${order}`)]);
+      // The page is there already, so this only hands it the order. Of what is named twice the first counts.
+      const [reason] = await Promise.all([drawn, page.goto(`${address}#${order}&${route}`)]);
       // The app only sends what is whole: with several parts those that could be drawn.
       this.put(club, run.files);
       if (reason || !run.files.length) throw new Refusal(reason || 'website.reason.empty');
@@ -85,7 +87,7 @@ export class SiteRenderer {
     } finally {
       this.runs.delete(pass);
       this.world.withdrawPass(token);
-      void this.finish(page, club, run.files, origin);
+      void this.finish(page, club, run.files);
     }
   }
 
@@ -99,19 +101,19 @@ export class SiteRenderer {
    * Takes the picture that goes with a link to the page, while others are drawn already: the page may include a part that
    * nobody has asked for yet, which needs a turn of its own.
    */
-  private async finish(page: Page | undefined, club: string, files: PublishFile[], origin: string) {
+  private async finish(page: Page | undefined, club: string, files: PublishFile[]) {
     this.active--;
     this.finishing++;
-    this.waiting.shift()?.();
+    (this.publishing.shift() ?? this.visiting.shift())?.();
     try {
       for (const { outputFilename, shotPath } of page ? files : []) {
         const site = publishedSite(this.world, club);
         if (!shotPath || !site.has(outputFilename)) continue;
         const url = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
         // Events have a card for it; of other pages their top is shown.
-        await page?.goto(`${origin}/sites/${club}/${encodeURI(url)}#card`, { timeout: patience });
+        await page?.goto(`${this.world.origin}/sites/${club}/${encodeURI(url)}#card`, { timeout: patience });
         const picture = await page?.screenshot({ type: 'png' });
-        if (picture) site.pictures.set(shotPath, picture);
+        if (picture) site.addPicture(shotPath, outputFilename, picture);
       }
     } catch (error) {
       console.warn(`A page has no picture: ${String(error).split('\n')[0]}`);
@@ -122,8 +124,10 @@ export class SiteRenderer {
     }
   }
 
-  private async turn(): Promise<void> {
-    while (this.active >= atOnce) await new Promise<void>((next) => this.waiting.push(next));
+  /** Visitors leave one place to who publishes. */
+  private async turn(isPublishing: boolean): Promise<void> {
+    const [queue, most] = isPublishing ? [this.publishing, atOnce] : [this.visiting, atOnce - 1];
+    while (this.active >= most) await new Promise<void>((next) => queue.push(next));
     this.active++;
     clearTimeout(this.closing);
   }
@@ -142,7 +146,7 @@ export class SiteRenderer {
   }
 
   private async start(address: string): Promise<Page> {
-    this.browser ??= launch();
+    this.browser ??= launch(this.world.origin);
     try {
       const page = await (await this.browser).newPage();
       await page.goto(address);
@@ -181,11 +185,25 @@ async function outcome(page: Page): Promise<string> {
   return Promise.race([told, late]).finally(() => clearTimeout(timer));
 }
 
-async function launch(): Promise<BrowserContext> {
+/**
+ * Pages name pictures anywhere. The browser reaches the app, the sites and the media storage; for whatever else it asks
+ * a proxy that isn't there, so that nobody looks around in the server's own network.
+ */
+function reach(origin: string): LaunchOptions['proxy'] {
+  const { mediaHost, mediaStorage, clubSitesHost, webHost } = Environment;
+  const others = [mediaHost, mediaStorage, clubSitesHost].filter((address) => !address.startsWith(webHost));
+  const hosts = [origin, ...others].map((address) => {
+    const { hostname, port, protocol } = new URL(address);
+    return `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`;
+  });
+  return { server: 'http://127.0.0.1:9', bypass: ['<-loopback>', ...new Set(hosts)].join() };
+}
+
+async function launch(origin: string): Promise<BrowserContext> {
   const executablePath = browserPath();
   if (!executablePath) throw new Refusal('website.reason.noBrowser');
   const { chromium } = await import('playwright-core');
-  const browser = await chromium.launch({ executablePath });
+  const browser = await chromium.launch({ executablePath, proxy: reach(origin) });
   // As large as the picture that goes with a link, and as wide as a computer's screen.
   return browser.newContext({ viewport: { width: 1200, height: 630 }, locale: 'en-GB' });
 }

@@ -1,8 +1,11 @@
+import { readDrawing, writeDrawing } from '@common/drawing';
+import { isLiveEvent } from '@common/events';
 import { isLive } from '@common/members';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
+import { calendarOf } from '../events/state';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
@@ -21,15 +24,17 @@ const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
 /** Plays the server that shows the clubs' websites to the world. */
 export const sitesServerPaths = (world: World): Paths => ({
   ...staticPaths,
-  'POST /sites/': async ({ rest, body, fields, origin, pass }) => {
+  'POST /sites/': async ({ rest, body, fields, pass }) => {
     const [club = '', action = ''] = rest.split('/');
     const site = siteFor(world, club);
     insist(site, 'There is no such site');
     // These come from the app that draws for this server.
     if (action === 'files')
       return rendererOf(world).take(club, pass, JSON.parse(String(body)) as PublishFile[]);
-    const { publishUrls: routes = [], publishNow = true } = (fields as PublishRequest).publishPost ?? {};
-    if (!mayPublish(world, pass, club, action === 'publish' ? routes : undefined)) {
+    const { publishUrls = [], publishNow = true } = (fields as PublishRequest).publishPost ?? {};
+    const drawings = publishUrls.map((route) => readDrawing(new URLSearchParams(route)));
+    const routes = drawings.map(writeDrawing);
+    if (!mayPublish(world, pass, club, action === 'publish' ? drawings : undefined)) {
       throw new StatusRefusal(403, 'You may not change this site');
     }
     switch (action) {
@@ -47,13 +52,13 @@ export const sitesServerPaths = (world: World): Paths => ({
         // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
         if (!publishNow) for (const url of events) publishedSite(world, club).outdatePage(url);
         const orders = together(routes.filter((route) => publishNow || !eventRoute.test(route)));
-        const built = await Promise.allSettled(orders.map((route) => render(world, club, route, origin)));
+        const built = await Promise.allSettled(orders.map((route) => render(world, club, route, true)));
         const failed = built.flatMap((result, place) =>
           result.status === 'rejected'
             ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
             : [],
         );
-        if (events.length) refreshSoon(world, club, site, events.at(-1) ?? '', origin);
+        if (events.length) refreshSoon(world, club, site, events.at(-1) ?? '');
         if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
         return 'done';
       }
@@ -61,7 +66,7 @@ export const sitesServerPaths = (world: World): Paths => ({
         throw new StatusRefusal(404, 'There is nothing like that');
     }
   },
-  'GET /sites/': async ({ rest, query, origin }) => {
+  'GET /sites/': async ({ rest, query }) => {
     const [club = '', ...path] = rest.split('/');
     if (club === 'favicons') {
       const icon = icons.get(path[0] ?? '');
@@ -74,15 +79,17 @@ export const sitesServerPaths = (world: World): Paths => ({
     const published = publishedSite(world, club);
     if (!published.redirects) readRedirects(world, club, site);
     const url = path.join('/').replace(/\/$/, '') || '/';
-    const picture = published.pictures.get(url);
-    if (picture) return new File('image/png', picture);
-    const data = published.dataFile(url);
-    if (data) return new File('application/json', data);
-    if (url === 'sitemap.xml') return sitemap(world, club, site, `${origin}/sites/${club}`);
-    if (url === 'robots.txt') return `Sitemap: ${origin}/sites/${club}/sitemap.xml\n`;
+    const attached = published.attached(url);
+    if (attached) {
+      const isThere = !attached.url || !isGone(world, club, site, attached.url);
+      if (!isThere) throw new StatusRefusal(404, 'There is no such file');
+      return attached.file;
+    }
+    if (url === 'sitemap.xml') return sitemap(world, club, site, `${world.origin}/sites/${club}`);
+    if (url === 'robots.txt') return `Sitemap: ${world.origin}/sites/${club}/sitemap.xml\n`;
 
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
-    await bring(world, club, site, url, origin);
+    await bring(world, club, site, url);
     const target = movedTo(published, site, url) ?? published.redirects?.get(`/${url}`);
     const isHere =
       !isGone(world, club, site, url) && (recordsAt(site, url).length > 0 || target === undefined);
@@ -94,7 +101,7 @@ export const sitesServerPaths = (world: World): Paths => ({
         })
       : undefined;
     if (found) {
-      void refresh(world, club, url, origin);
+      void refresh(world, club, url);
       return sitePage(found);
     }
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
@@ -105,13 +112,13 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (isLate) return sitePage(notice('soon', record), 503);
     // Without a first page there is no way on from the page that says that something is missing.
     const hasStart = published.hasPage('/') || wasPublished(world, club, site, '/');
-    if (hasStart) await bring(world, club, site, '/404', origin);
+    if (hasStart) await bring(world, club, site, '/404');
     return sitePage((hasStart && published.serve('/404')) || notice('notYet', record), 404);
   },
 });
 
-async function render(world: World, club: string, route: string, origin: string): Promise<void> {
-  await rendererOf(world).render(club, route, writerOf(world, club), origin);
+async function render(world: World, club: string, route: string, isPublishing = false): Promise<void> {
+  await rendererOf(world).render(club, route, writerOf(world, club), isPublishing);
 }
 
 /**
@@ -128,25 +135,25 @@ function writerOf(world: World, club: string): number {
 const coming = new WeakMap<World, Map<string, Promise<void>>>();
 
 /** What the demo clubs published before this server started is drawn when somebody first asks for it. */
-async function bring(world: World, club: string, site: Site, url: string, origin: string): Promise<void> {
+async function bring(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
-  const np = published.has('partials/menu.ejs') ? '&np=true' : '';
+  const noPartials = published.has('partials/menu.ejs');
   if (published.isDue(url) && wasPublished(world, club, site, url)) {
-    await drawOnce(world, club, `page=${url}${np}`, origin);
+    await drawOnce(world, club, writeDrawing({ page: url, partials: [], noPartials }));
   }
   // Only a page that is there says which parts it needs.
   const [parts] = together(published.missingParts(url).map((path) => `partial=${path}`));
-  if (parts) await drawOnce(world, club, parts, origin);
+  if (parts) await drawOnce(world, club, parts);
 }
 
 /** Several visitors may wait for the same. */
-async function drawOnce(world: World, club: string, route: string, origin: string): Promise<void> {
+async function drawOnce(world: World, club: string, route: string): Promise<void> {
   const known = coming.get(world) ?? new Map<string, Promise<void>>();
   coming.set(world, known);
   const key = `${club} ${route}`;
   const drawn =
     known.get(key) ??
-    render(world, club, route, origin)
+    render(world, club, route)
       .then(() => void known.delete(key))
       .catch((error: unknown) => {
         console.warn(`${key} could not be drawn: ${reasonOf(error)}`);
@@ -158,9 +165,9 @@ async function drawOnce(world: World, club: string, route: string, origin: strin
 }
 
 /** Brings matches and calendars up to date. Nobody waits for it: the next visitor has it. */
-async function refresh(world: World, club: string, url: string, origin: string): Promise<void> {
+async function refresh(world: World, club: string, url: string): Promise<void> {
   for (const route of together(publishedSite(world, club).outdated(url))) {
-    await render(world, club, route, origin).catch((error: unknown) =>
+    await render(world, club, route).catch((error: unknown) =>
       console.warn(`${club} ${route} stays as it was: ${reasonOf(error)}`),
     );
   }
@@ -172,14 +179,14 @@ const refreshing = new WeakMap<PublishedSite, NodeJS.Timeout>();
  * The first page tells of events, too. Many changes at once are one, and the last event is ready before somebody
  * follows the link to it that is shared just now.
  */
-function refreshSoon(world: World, club: string, site: Site, event: string, origin: string): void {
+function refreshSoon(world: World, club: string, site: Site, event: string): void {
   const published = publishedSite(world, club);
   published.outdateEvents();
   clearTimeout(refreshing.get(published));
   const draw = async () => {
     if (!world.origin) return;
-    await bring(world, club, site, event, origin);
-    await refresh(world, club, '/', origin);
+    await bring(world, club, site, event);
+    await refresh(world, club, '/');
   };
   refreshing.set(published, setTimeout(() => void draw(), 2000).unref());
 }
@@ -193,9 +200,11 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   if (first) return wasPublished(world, club, site, first);
   const team = teamSiteAt(world, club, url);
   if (team !== undefined) return !!team && !!team.lastPublishedTimestamp;
-  return (
-    /^events\/event\/\d+$/.test(url) && !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents
-  );
+  const [, id] = /^events\/event\/(\d+)$/.exec(url) ?? [];
+  const calendar = calendarOf(world, club);
+  const event = id && calendar.events.get(Number(id));
+  if (!event || !isLiveEvent(event) || !calendar.isAnnounced(event)) return false;
+  return !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents;
 }
 
 const recordsAt = (site: Site, url: string): SitePage[] =>

@@ -1,3 +1,4 @@
+import { readDrawing } from '@common/drawing';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
 import { expect, it, onTestFinished } from 'vitest';
@@ -90,7 +91,17 @@ it('takes a site from nobody without a pass for it', async () => {
   }
   const noor = pass('Noor Haddad', 'saltmarsh');
   expect(await post('/sites/saltmarsh/publish', publish('page=/'), noor)).toBe(403);
-  expect(mayPublish(world, world.passFor(noor), 'saltmarsh', ['page=events/event/1&np=true'])).toBe(true);
+  const may = (route: string) =>
+    mayPublish(world, world.passFor(noor), 'saltmarsh', [readDrawing(new URLSearchParams(route))]);
+  for (const route of ['page=events/event/1&np=true', 'page=news', 'partial=partials%2FlatestNews.ejs']) {
+    expect(may(route), route).toBe(true);
+  }
+  for (const route of [
+    ...['page=about&x=page=news&', 'page=events/x&partial=partials/menu.ejs', 'page=events/reports/1', ''],
+    ...['page=about&page=news', 'partial=partials/latestNews.ejs&partial=partials/menu.ejs'],
+  ]) {
+    expect(may(route), route).toBe(false);
+  }
   expect(await post('/sites/saltmarsh/fetchRedirects', '{}', noor)).toBe(403);
   expect(await post('/sites/saltmarsh/fetchRedirects', '{}', own)).toBe('{}');
   // Files come only from a page that the sites server has drawn itself.

@@ -1,16 +1,13 @@
+import { type Drawing, readDrawing } from '@common/drawing';
 import { BehaviorSubject } from 'rxjs';
 
-/** What the sites server wants drawn of a club's website: a page, or parts that pages share. */
-export interface RenderOrder {
+/** What the sites server wants drawn, and for whom. */
+export interface RenderOrder extends Drawing {
   club: string;
   /** In whose name. */
   userAccountId: number;
   /** Stands for this one order; it proves everything that is asked and sent for it. */
   run: string;
-  page: string;
-  partials: string[];
-  /** Without the parts that all pages share. */
-  noPartials: boolean;
 }
 
 export const renderPath = '/app/website/render';
@@ -20,12 +17,7 @@ export function readRenderOrder({ pathname, hash }: Pick<Location, 'pathname' | 
   const query = new URLSearchParams(hash.slice(1));
   const [club, run, userAccountId] = [query.get('club'), query.get('run'), Number(query.get('uaId'))];
   if (pathname !== renderPath || !club || !run || !userAccountId) return undefined;
-  const order: RenderOrder = {
-    ...{ club, run, userAccountId },
-    page: query.get('page') || '/',
-    partials: query.getAll('partial').map(decodeURIComponent),
-    noPartials: query.get('np') === 'true',
-  };
+  const order: RenderOrder = { club, run, userAccountId, ...readDrawing(query) };
   return order;
 }
 
