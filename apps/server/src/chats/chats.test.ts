@@ -185,6 +185,18 @@ it('tells who left a group nothing of its later title and people', async () => {
   ).not.toContain(bo);
 });
 
+it('has chats also when the first who asks comes after a founder has left', async () => {
+  const { ask, world } = server();
+  for (const name of ['Gwenllian Prys-Abercrombie', 'Wren Ito']) {
+    world.leave('saltmarsh', world.personNamed(name).userAccountId);
+  }
+  const { conversations } = await ask('Noor Haddad', 'syncConversations', {
+    syncTimestamp: -1,
+    clubs: ['saltmarsh'],
+  });
+  expect(conversations.length).toBeGreaterThan(1);
+});
+
 it('lets only the team of a match, and who manages it, start its chat', async () => {
   const { ask, world } = server();
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;

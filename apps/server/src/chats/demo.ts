@@ -37,7 +37,9 @@ class Telling {
 
   tell(): void {
     const { script, world, club } = this;
-    const named = (script.people ?? []).map((name) => this.person(name));
+    // Some may have left before anybody asked for a chat.
+    const named = (script.people ?? []).flatMap((name) => this.person(name) ?? []);
+    if (named.length < (script.people?.length ?? 0)) return;
     const match = this.nextMatch();
     const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
     const people = [...new Set([...named, ...picked, ...this.teamMembers()])];
@@ -77,6 +79,7 @@ class Telling {
     else this.time += this.dice.between(20, 170) * 1000;
 
     const userAccountId = this.person(name);
+    if (!userAccountId) return;
     const quotedMessageId = quoted
       ? [...chat.messages].reverse().find(({ message }) => message.includes(quoted))?.conversationMessageId
       : -1;
@@ -133,7 +136,8 @@ class Telling {
   /** Most have seen all of it, some only got it, and a few have it before them. */
   private look(chat: Chat): void {
     const { messages } = chat;
-    const last = messages.at(-1) as ConversationMessage;
+    const last = messages.at(-1);
+    if (!last) return;
     const id = (message?: ConversationMessage) => message?.conversationMessageId ?? 0;
     for (const member of chat.members) {
       const name = this.world.accounts.get(member.userAccountId)?.firstName ?? '';
@@ -169,7 +173,7 @@ class Telling {
   }
 
   /** By first name, as "#2" for the second of the team, or the product's support. */
-  private person(name: string): number {
+  private person(name: string): number | undefined {
     if (name === 'Support') return support.userAccountId;
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
     const adults = members.filter(({ userAccountId }) => this.world.accounts.get(userAccountId)?.email);
@@ -183,8 +187,7 @@ class Telling {
     const found = members.find(
       ({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name,
     );
-    if (!found) throw new Error(`${this.club} has no ${name}`);
-    return found.userAccountId;
+    return found?.userAccountId;
   }
 
   private member(chat: Chat, name: string) {

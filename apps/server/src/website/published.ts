@@ -102,6 +102,14 @@ export class PublishedSite {
     this.served.clear();
   }
 
+  /** Whether a page offers to write to whom this stands for. */
+  offers(contact: string, isGone: (url: string) => boolean): boolean {
+    return [...this.files].some(([path, text]) => {
+      const isShown = path.endsWith('.ejs') && (path.startsWith('partials/') || !isGone(urlOf(path)));
+      return isShown && text.includes(`"${contact}"`);
+    });
+  }
+
   /** The addresses of all pages. */
   get pages(): string[] {
     const templates = [...this.files.keys()].filter(

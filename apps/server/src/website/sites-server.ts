@@ -207,6 +207,12 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   return !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents;
 }
 
+/** Whether visitors find a member on a page, and may write to them there. `contact` is what stands for the member. */
+export function isOffered(world: World, club: string, contact: string): boolean {
+  const site = siteFor(world, club);
+  return !!site && publishedSite(world, club).offers(contact, (url) => isGone(world, club, site, url));
+}
+
 const recordsAt = (site: Site, url: string): SitePage[] =>
   [...site.pages.values()].filter((page) => page.url === url);
 
