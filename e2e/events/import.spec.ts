@@ -57,6 +57,11 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await question.getByRole('button', { name: 'Ok' }).click();
   await expect(page.getByText('4 matches ready, 0 in the calendar.')).toBeVisible();
 
+  await page.getByText('Match fee', { exact: true }).click();
+  await page.locator('app-choose-product').getByText('Junior match fee', { exact: true }).click();
+  await page.locator('app-choose-product').getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByText('Allow Check-in from Event', { exact: true }).click();
+
   server.trouble('saveEvent', { refuse: 'Not today' });
   await page.getByRole('button', { name: 'Save 4 matches' }).click();
   await question.getByRole('button', { name: 'Save', exact: true }).click();
@@ -65,8 +70,11 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await question.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByText('All matches are in the calendar.')).toBeVisible(late);
   const opponents = ['Lower Tansy', 'Mill Lane', 'Quay Street'];
-  const made = [...eventsOf(server.world)('saltmarsh').values()].flatMap(({ opponent }) =>
-    opponents.includes(opponent) ? opponent : [],
+  const made = [...eventsOf(server.world)('saltmarsh').values()].filter(({ opponent }) =>
+    opponents.includes(opponent),
   );
-  expect(made.sort()).toEqual(opponents);
+  expect(made.map(({ opponent }) => opponent).sort()).toEqual(opponents);
+  for (const { stripeProductIds, responseOptions } of made) {
+    expect([stripeProductIds?.length, responseOptions?.kestroFromEvent]).toEqual([1, true]);
+  }
 });

@@ -1,3 +1,4 @@
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { expect, test } from '../journey';
 
 test.describe('a family', () => {
@@ -8,6 +9,23 @@ test.describe('a family', () => {
     await page.getByRole('button', { name: /Junior membership/ }).click();
     await expect(page.getByText('Paid', { exact: true }).last()).toBeVisible();
     await expect(page.getByRole('button', { name: 'Buy now' })).toBeHidden();
+  });
+
+  test('gets the place on a team that comes with a membership which was due', async ({ page, server }) => {
+    const { world } = server;
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const { roles } = world.membership('saltmarsh', userAccountId)!;
+    const isOn = (teamId: number) => roles.some((role) => role.teamId === teamId);
+    const { teamId } = world.teamsOf('saltmarsh').find((team) => !isOn(team.teamId))!;
+    for (const { userAccountId: payer, invoiceProducts } of ledgerOf(world)('saltmarsh').live())
+      if (payer === userAccountId) Object.assign(invoiceProducts[0]!, { boughtContactLabelIds: [teamId] });
+
+    await page.goto(`/app/payments/membership/${userAccountId}`);
+    await page.getByRole('button', { name: /Adult membership.*To be paid/s }).click();
+    await page.getByRole('button', { name: 'Pay what is due', exact: true }).click();
+    await page.getByRole('button', { name: 'By card', exact: true }).click();
+    await page.getByRole('button', { name: 'Pay £180.00', exact: true }).click();
+    await expect.poll(() => isOn(teamId)).toBe(true);
   });
 });
 

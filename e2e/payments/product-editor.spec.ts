@@ -75,3 +75,28 @@ test('nobody sends the money of what is sold already to another account', async 
     .filter({ hasText: cards[0]!.stripeDisplayName });
   await expect(account).toHaveClass(/select-disabled/);
 });
+
+test.describe('a treasurer who coaches', () => {
+  test.use({ as: 'Bo Li' });
+
+  test('adds something to sell, and changes nothing that is sold already', async ({ page, server }) => {
+    const { world } = server;
+    const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
+    world.assign(member, world.teamsOf('saltmarsh')[0]!.teamId, 'Coach');
+    await page.goto('/app/home');
+    await page.locator('#quickLinksBut').click();
+    const goods = page.locator('ion-modal .card', { hasText: 'Merchandise' });
+    await goods.getByRole('button', { name: 'Sell', exact: true }).click();
+    await page.getByRole('button', { name: 'Create new', exact: true }).click();
+    await page.getByRole('textbox', { name: 'Product name', exact: true }).fill('Bobble hat');
+    await page.getByRole('button', { name: 'Next', exact: true }).click();
+    await page.getByRole('textbox', { name: 'Cost (£)', exact: true }).fill('14');
+    await page.locator('app-product-payment-details').getByRole('button', { name: 'Next' }).click();
+    await page.getByRole('button', { name: 'Create Product', exact: true }).click();
+    await expect(page.locator('app-sell-merchandise').getByText('Bobble hat', { exact: true })).toBeVisible();
+
+    const [sold] = shopOf(world)('saltmarsh').products.keys();
+    await page.goto(`/app/manage/products/manage-product/${sold}`);
+    await expect(page.getByText('only administrators can edit products')).toBeVisible();
+  });
+});
