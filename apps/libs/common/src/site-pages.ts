@@ -14,18 +14,18 @@ export interface SiteReader {
   /** Whom the club has let in. */
   isMember: boolean;
   editsWebsite: boolean;
-  /** Plays there, manages it, or was asked to write about it. */
-  isOfEvent: (eventFixtureId: number) => boolean;
+  /** Whether they write about an event, or else belong to its team. */
+  partIn: (eventFixtureId: number) => 'writes' | 'belongs' | undefined;
 }
 
 /** Whether somebody may read a page, its text and whatever else belongs to it. */
 export function mayRead(page: Pick<SitePage, 'data' | 'deleted' | 'authorId'>, reader: SiteReader): boolean {
-  const { data, deleted = -1, authorId } = page;
   if (reader.editsWebsite || isPublicPage(page)) return true;
-  if (!reader.isMember || deleted > 0) return false;
-  return (
-    authorId === reader.userAccountId || (!!data.eventFixtureId && reader.isOfEvent(data.eventFixtureId))
-  );
+  if (!reader.isMember || (page.deleted ?? -1) > 0) return false;
+  const { eventFixtureId, isDraft } = page.data;
+  const part = eventFixtureId ? reader.partIn(eventFixtureId) : undefined;
+  const writes = part === 'writes' || page.authorId === reader.userAccountId;
+  return writes || (part === 'belongs' && !isDraft);
 }
 
 const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');

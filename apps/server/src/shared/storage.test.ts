@@ -10,7 +10,7 @@ async function setUp() {
   const storage = storageOf(server.world);
   const at = (path: string, init?: RequestInit) => fetch(server.url + path, init);
   const put = (path: string, body: BodyInit) => at(path, { method: 'PUT', body });
-  return { storage, at, put };
+  return { world: server.world, storage, at, put };
 }
 
 it('takes a file in parts, in any order and again, and gives ranges of it', async () => {
@@ -54,6 +54,26 @@ it('refuses what is too large or not what it says, and then shows nothing of it'
   await put(`${address}/0`, '<script>alert(1)</script>');
   expect((await at(address, { method: 'POST' })).status).toBe(415);
   expect((await at('/storage/clubs/1/media/y/originals/original.png')).status).toBe(404);
+});
+
+it('gives the address of a file to who announced it, and nobody one beside it', async () => {
+  const { world, at } = await setUp();
+  const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => {
+    return world.userHash(world.personNamed(name).userAccountId);
+  });
+  const post = async (path: string, fields: object, credential = '') => {
+    const headers = { authorization: `Bearer ${credential}`, 'content-type': 'application/json' };
+    return (await at(path, { method: 'POST', headers, body: JSON.stringify(fields) })).text();
+  };
+  const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'us.png', objectData: {} };
+  const asked = { method: 'setUpAwsSketch', club: 'saltmarsh', userHash: noor, ...photo };
+  const { awsDirectoryKey } = JSON.parse(await post('/servlet/chat', asked)).responseData;
+  const sign = (credential?: string, name = 'us.png') =>
+    post('/companion', { fileName: `${awsDirectoryKey}/${name}`, type: 'image/png' }, credential);
+  expect([await sign(), await sign(wren)]).toEqual(['error', 'error']);
+  const address = await sign(noor);
+  expect(address).toContain('/storage/uploads/');
+  expect([await sign(noor), await sign(noor, 'poster.png')]).toEqual([address, 'error']);
 });
 
 it.each([

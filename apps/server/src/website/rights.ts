@@ -1,5 +1,6 @@
 import type { Drawing } from '@common/drawing';
 import { editsWebsite } from '@common/rights';
+import type { SiteReader } from '@common/site-pages';
 import { directoryOf } from '../contacts/state';
 import { EventView } from '../events/view';
 import { Session } from '../handlers';
@@ -28,6 +29,34 @@ export function mayBringFiles(world: World, club: string, userId: number): boole
   });
 }
 
+/** Without an accepted member it is any visitor. */
+export function readerOf(session: Session): SiteReader {
+  const { world, club, userId } = session;
+  const member = world.membership(club, userId);
+  const isMember = !!member && !member.waiting;
+  let view: EventView | undefined;
+  return {
+    userAccountId: userId,
+    isMember,
+    editsWebsite: mayEditSite(world, club, userId),
+    partIn: (eventFixtureId) => {
+      view ??= new EventView(session);
+      const event = view.calendar.events.get(eventFixtureId);
+      if (!event) return undefined;
+      if (view.reports(event)) return 'writes';
+      return view.concerns(event) ? 'belongs' : undefined;
+    },
+  };
+}
+
+/** Who manages an event, or was asked to by who does, writes its report. The id of the event, for what belongs to one. */
+export function reports(session: Session, name: string): boolean {
+  const [, id] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(name) ?? [];
+  const view = id ? new EventView(session) : undefined;
+  const event = view?.calendar.events.get(Number(id));
+  return !!event && !!view?.sees(event) && view.reports(event);
+}
+
 /** What shows events, teams and news. Anybody who saves an event or a report has it built anew. */
 const listings = /^(events\/event\/\d+|teams\/team\/\d+(\/(calendar|news|squad))?)$/;
 const listingParts = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
@@ -48,12 +77,10 @@ export function mayPublish(
   const lists = [...(site?.pages.values() ?? [])]
     .filter(({ template }) => listingTemplates.includes(template))
     .flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
-  const view = new EventView(new Session(world, pass.userAccountId, club));
+  const session = new Session(world, pass.userAccountId, club);
   const isListing = ({ page, partials }: Drawing) => {
     if (partials.length) return partials.every((path) => listingParts.includes(path));
-    const [, reported] = /^events\/reports\/(\d+)$/.exec(page) ?? [];
-    const event = view.calendar.events.get(Number(reported));
-    return event ? view.reports(event) : listings.test(page) || lists.includes(page);
+    return listings.test(page) || lists.includes(page) || reports(session, page);
   };
   return !!drawings?.every(isListing);
 }

@@ -27,13 +27,24 @@ async function setUp() {
   const get = async (path: string, credential = '') =>
     (await fetch(url + path, { headers: { authorization: `Bearer ${credential}` } })).status;
   /** The form always names an administrator, which proves nothing. */
-  const write = (fileName: string, credential?: string) => {
+  const write = (
+    fileName: string,
+    credential?: string,
+    contents = fileName.includes('images') ? '[]' : '{}',
+  ) => {
     const userAccountId = String(world.personNamed(gwen).userAccountId);
-    const form = { userAccountId, addressBookId: String(addressBookId), contents: '{}', fileName };
+    const form = { userAccountId, addressBookId: String(addressBookId), contents, fileName };
     return post('/brivel/WriteWebsiteJSON.do', new URLSearchParams(form), credential);
   };
   const files = sitesOf(world).get(dravoVoucherId)!.files;
-  return { world, hashOf, post, get, write, files };
+  const ask = async (name: string, method: string, fields: object) => {
+    const asked = { method, club: 'saltmarsh', userHash: hashOf(name), ...fields };
+    const { responseData, responseMessage } = JSON.parse(
+      String(await post('/servlet/chat', JSON.stringify(asked))),
+    );
+    return responseData ?? responseMessage;
+  };
+  return { world, hashOf, post, get, write, files, ask };
 }
 
 it('lets only those write a file of the website who may, by what they prove and not by what they say', async () => {
@@ -113,15 +124,65 @@ it('takes a site from nobody without a pass for it', async () => {
   expect(await write('menu.json', own)).toBe('error');
 });
 
-it('shows the text of a draft to members only', async () => {
-  const { world, hashOf, get } = await setUp();
+it('shows each page, its text and its record to whom it is for', async () => {
+  const { world, hashOf, get, write, ask } = await setUp();
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
-  const draft = [...sitesOf(world).get(dravoVoucherId)!.pages.values()].find(({ data }) => data.isDraft)!;
-  const path = `/brivel/websites/${dravoVoucherId}/${draft.data.srcUrl}.json`;
-  expect(await get(path)).toBe(404);
-  expect(await get(path, hashOf('Priyanka Venkataraghavan'))).toBe(404);
-  expect(await get(path, hashOf(gwen))).toBe(200);
+  const site = sitesOf(world).get(dravoVoucherId)!;
+  const draft = [...site.pages.values()].find(({ data }) => data.isDraft)!;
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  const { eventFixtureId } = [...eventsOf(world)('saltmarsh').values()].find(
+    ({ contactLabelIds, eventType }) => eventType === 'Fixture' && contactLabelIds.includes(team),
+  )!;
+  const url = `events/reports/${eventFixtureId}`;
+  const srcUrl = `${url}_template_1`;
+  await write(`${srcUrl}.json`, hashOf(coach), JSON.stringify({ authorId: 7, subPages: [] }));
+  const report = { ...draft, sitesPageId: -1, uuid: 'r1', url, template: 'News article', title: 'Muddy' };
+  const data = { srcUrl, eventFixtureId, tags: [], isDraft: false, visible: 'public' as const };
+  const authorId = world.personNamed(gwen).userAccountId;
+  await ask(coach, 'saveSitesPage', { sitesPage: { ...report, authorId, data } });
+  const isSent = async (name: string, asked: string) => {
+    const options = { editedSince: -1, userId: -1, contactLabelIds: [], template: null };
+    const { sitesPages } = await ask(name, 'findSitesPages', { options });
+    return (sitesPages as SitePage[]).find((page) => page.url === asked);
+  };
+  const readers: [string, isDraft: boolean, isReport: boolean][] = [
+    [gwen, true, true],
+    [coach, false, true],
+    ['Noor Haddad', false, true],
+    ['Mateusz Łuczak', false, false],
+    ['Priyanka Venkataraghavan', false, false],
+  ];
+  for (const [name, readsDraft, readsReport] of readers) {
+    const status = (of: string) => get(`/brivel/websites/${dravoVoucherId}/${of}.json`, hashOf(name));
+    const sent = [!!(await isSent(name, draft.url)), !!(await isSent(name, url))];
+    expect([name, ...sent]).toEqual([name, readsDraft, readsReport]);
+    const texts = [await status(draft.data.srcUrl!), await status(srcUrl)];
+    expect([name, ...texts]).toEqual([name, readsDraft ? 200 : 404, readsReport ? 200 : 404]);
+  }
   expect(await get(`/brivel/websites/${dravoVoucherId}/menu.json`)).toBe(200);
+  expect(await get(`/brivel/websites/${dravoVoucherId}/site-images.json`)).toBe(404);
+
+  // It bears the name of who wrote it, and can't take the place of another file.
+  const { userAccountId } = world.personNamed(coach);
+  expect((await isSent(coach, url))?.authorId).toBe(userAccountId);
+  expect(JSON.parse(site.files.get(`${srcUrl}.json`)!).authorId).toBe(userAccountId);
+  const menu = { sitesPage: { ...report, uuid: 'r2', authorId, data: { ...data, srcUrl: 'menu' } } };
+  expect(await ask(coach, 'saveSitesPage', menu)).toContain('lies with it');
+});
+
+it('has coaches add pictures to the site’s library, and take away only their own', async () => {
+  const { hashOf, write, files } = await setUp();
+  const coach = hashOf('Oluwaseun Adébáyò-Fairweather');
+  const uuids = () =>
+    (JSON.parse(files.get('site-images.json')!) as { uuid: string }[]).map(({ uuid }) => uuid);
+  const before = uuids();
+  await write('site-images.json', coach, JSON.stringify([{ uuid: 'own', uploadedById: 7 }]));
+  expect(uuids()).toEqual([...before, 'own']);
+  await write('site-images.json', coach, '[]');
+  expect(uuids()).toEqual(before);
+  await write('site-images.json', hashOf(gwen), '[]');
+  expect(uuids()).toEqual([]);
 });
 
 it('speaks the club’s language where it has published nothing, and names only pages that there are', async () => {

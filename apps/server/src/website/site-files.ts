@@ -1,0 +1,95 @@
+import { mayRead } from '@common/site-pages';
+import type { SiteImage } from '@common/wire/website';
+import { leaderboardFile } from '../fundraising/leaderboard';
+import { insist, type PathRequest, type Paths, Session, StatusRefusal } from '../handlers';
+import { EventView } from '../events/view';
+import type { World } from '../world';
+import { type Site, sitesOf } from './demo';
+import { noteWriter, readLayout, signed, siteOf } from './pages';
+import { mayBringFiles, readerOf, reports } from './rights';
+
+const PICTURES = 'site-images.json';
+
+/** The files of the clubs' websites: texts, settings, sponsors. */
+export const siteFilePaths = (world: World): Paths => ({
+  /** "1/sponsors.json". Everybody may read what the site shows. */
+  'GET /brivel/websites/': ({ rest, userId, language }: PathRequest) => {
+    const [folder = '', ...path] = rest.split('/');
+    const name = path.join('/');
+    const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
+    if (club && !isOpen(new Session(world, userId, club.club), siteOf(world, club), name)) {
+      throw new StatusRefusal(404, 'HTTP ERROR 404');
+    }
+    const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
+    // The pages that explain the app come in the person's language.
+    const translated = language === 'es' ? files?.get(`es/${name}`) : undefined;
+    const text =
+      translated ??
+      files?.get(name) ??
+      (name === 'leaderboard.json' && club?.partnerData?.brivelKindred
+        ? leaderboardFile(world, club)
+        : undefined);
+    if (text === undefined) throw new StatusRefusal(404, 'HTTP ERROR 404');
+    return text;
+  },
+
+  /** The header proves who writes; the form's `userAccountId` proves nothing. */
+  'POST /brivel/WriteWebsiteJSON.do': ({ fields, userId }: PathRequest) => {
+    const { addressBookId, contents = '', fileName = '' } = fields;
+    const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
+    const session = new Session(world, userId, club?.club ?? '');
+    const reader = readerOf(session);
+    insist(club && reader.isMember, 'You are not in this club');
+    const name = fileName.replace(/^\//, '');
+    insist(/^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name), 'This is no name for a file');
+    const site = siteOf(world, club);
+    const text = reader.editsWebsite ? contents : written(session, site, name, contents);
+    insist(text !== undefined, 'Only webmasters can change the website');
+    site.files.set(name, text);
+    return 'saved';
+  },
+});
+
+/** Whether somebody may read a file, or an earlier copy of it. */
+function isOpen(session: Session, site: Site, file: string): boolean {
+  const [, name = ''] = /^(.*?)(-saved[^/]*)?\.json$/.exec(file) ?? [];
+  if (`${name}.json` === PICTURES) return mayBringFiles(session.world, session.club, session.userId);
+  const pages = [...site.pages.values()].filter(({ data }) => name && data.srcUrl === name);
+  if (!pages.length) return !/_template_/.test(name) || isWriter(session, `${name}.json`);
+  const reader = readerOf(session);
+  return pages.some((page) => mayRead(page, reader));
+}
+
+/** A page's text is there before its record is. */
+const isWriter = (session: Session, file: string) => {
+  const { isMember, editsWebsite } = readerOf(session);
+  return editsWebsite || (isMember && reports(session, file));
+};
+
+/** What somebody who isn't a webmaster makes of a file; nothing where that isn't theirs. */
+function written(session: Session, site: Site, name: string, contents: string): string | undefined {
+  const { world, club } = session;
+  if (name === PICTURES && mayBringFiles(world, club, session.userId)) {
+    return withOwnPictures(session, site.files.get(name), contents);
+  }
+  const [, played] = /^events\/(\d+)\/scorecard\.json$/.exec(name) ?? [];
+  if (played) {
+    const view = new EventView(session);
+    return view.manages(view.find(Number(played))) ? contents : undefined;
+  }
+  if (!name.includes('_template_') || !reports(session, name)) return undefined;
+  noteWriter(session, name.replace(/_template_.*/, ''));
+  const page = [...site.pages.values()].find(({ data }) => `${data.srcUrl}.json` === name);
+  return page && !page.data.isDraft ? signed(contents, page.authorId) : contents;
+}
+
+/** They add pictures, and take away only their own. */
+function withOwnPictures({ userId }: Session, known = '[]', contents: string): string {
+  const before = JSON.parse(known) as SiteImage[];
+  const sent = readLayout<SiteImage[]>(contents);
+  insist(Array.isArray(sent), 'This is no list of pictures');
+  const isThere = (list: SiteImage[], { uuid }: SiteImage) => list.some((other) => other.uuid === uuid);
+  const kept = before.filter((image) => image.uploadedById !== userId || isThere(sent, image));
+  const added = sent.filter((image) => !isThere(before, image));
+  return JSON.stringify([...kept, ...added.map((image) => ({ ...image, uploadedById: userId }))]);
+}
