@@ -55,6 +55,34 @@ it('opens a screen once for two quick taps, and again later', async () => {
   vi.unstubAllGlobals();
 });
 
+it('tells who opened a screen what was done there, also when the person turned back', async () => {
+  const modal = Object.assign(document.createElement('div'), {
+    present: async () => {},
+    onDidDismiss: async () => ({ role: 'backdrop' }),
+  });
+  class ImportComponent extends ModalScreen<number> {
+    protected override leftWith(): number {
+      return 3;
+    }
+  }
+  const create = async () => {
+    TestBed.runInInjectionContext(() => new ImportComponent());
+    return modal;
+  };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: IonModalToken, useValue: modal },
+      { provide: ModalController, useValue: { create } },
+      { provide: LanguageService, useValue: { whole: async () => {} } },
+      { provide: ResolutionService, useValue: {} },
+    ],
+  });
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  const screen: Modal<object, number> = async () => ImportComponent;
+  expect(await TestBed.inject(ModalService).open(screen, {})).toBe(3);
+  vi.unstubAllGlobals();
+});
+
 it('takes the questions of a club away before it is left, and stays where one has to be answered', async () => {
   const getTop = async () => undefined;
   const stands = (provide: unknown, useValue: object) => ({ provide, useValue });

@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input } from '@angular/core';
 import { JsonPipe } from '@angular/common';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -8,9 +8,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** What the provider of card payments says of attempts to save a card, for support staff. */
 @Component({
   selector: 'app-stripe-card-setup-intent-response',
-  imports: [ionic, JsonPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, JsonPipe, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'supportTools.cardData' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'supportTools.cardData' | translate" />
     <ion-content>
       <pre>{{ result() | json }}</pre>
     </ion-content>

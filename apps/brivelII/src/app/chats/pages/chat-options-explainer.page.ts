@@ -1,7 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -11,9 +11,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Says what each kind of chat is good for, and starts one. */
 @Component({
   selector: 'app-chat-options-explainer',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'newChat.options' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'newChat.options' | translate" />
     <ion-content>
       @for (kind of kinds(); track kind.type; let at = $index) {
         @if (at === 1 && isMatchDay()) {

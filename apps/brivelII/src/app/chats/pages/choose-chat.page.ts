@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
@@ -13,9 +13,9 @@ import { ChatService } from '../data/chat.service';
 /** The person's chats, to choose the one that gets something. */
 @Component({
   selector: 'app-choose-chat',
-  imports: [ionic, ChatIconComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ChatIconComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'shareToChat.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'shareToChat.title' | translate" />
     <ion-content>
       @if (conversations()?.length === 0) {
         <div class="empty">

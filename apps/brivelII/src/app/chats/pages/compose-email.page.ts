@@ -20,8 +20,8 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -45,19 +45,14 @@ const target = { currentChatId: BROADCAST_CHAT_ID };
   selector: 'app-compose-email',
   imports: [
     ionic,
+    ModalHeadComponent,
     DependantInEventComponent,
     RichTextComponent,
     TranslatePipe,
     UploadPreviewComponent,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header
-      [otherTitle]="'composeEmail.title' | translate"
-      [swipeClose]="false"
-      [unsavedChanges]="true"
-      (checkForClose)="closeModal()"
-    />
+    <app-modal-head [title]="'composeEmail.title' | translate" />
     <ion-content>
       <p class="people">
         {{ 'composeEmail.to' | translate }}
@@ -200,10 +195,6 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
       'sendNotifications.leave.message',
       'sendNotifications.leave.yes',
     );
-  }
-
-  protected async closeModal(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   protected editorChanged(): void {

@@ -25,8 +25,8 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
@@ -54,12 +54,12 @@ const FAR_ENOUGH = 100;
   selector: 'app-conversation-details',
   imports: [
     ionic,
+    ModalHeadComponent,
     ChatIconComponent,
     ContactRowComponent,
     NgComponentOutlet,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './conversation-details.page.html',
   styleUrl: './conversation-details.page.css',

@@ -1,8 +1,8 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -13,9 +13,9 @@ import { ChatService, type ConversationInput } from '../data/chat.service';
 /** What a deleted message said, for those who may still see it. */
 @Component({
   selector: 'app-deleted-message-viewer',
-  imports: [ChatMessageComponent, DateTimePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ModalHeadComponent, ChatMessageComponent, DateTimePipe, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatView.messageDeleted' | translate" />
+    <app-modal-head [title]="'chatView.messageDeleted' | translate" />
     <div class="inner">
       <app-chat-message
         inViewer

@@ -1,14 +1,14 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-explain-delete',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatView.explainDelete.title' | translate" />
+    <app-modal-head [title]="'chatView.explainDelete.title' | translate" />
     <div class="inner">
       <p>{{ 'chatView.explainDelete.text' | translate }}</p>
       <ion-button expand="block" color="danger" (click)="delete()">

@@ -29,10 +29,10 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { wordsOf } from '@app/shared/data/words';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -92,6 +92,7 @@ const SENT_SHOWS = 2000;
   selector: 'app-forward-message-page',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
@@ -101,7 +102,6 @@ const SENT_SHOWS = 2000;
     ForwardMessagePreviewComponent,
     RecipientChipsComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './forward-message.page.html',
   styleUrl: './forward-message.page.css',

@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -15,14 +15,14 @@ const SHORTEST = 3;
   selector: 'app-gif-search',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header [otherTitle]="'gifSearch.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'gifSearch.title' | translate" />
     <ion-content [scrollY]="false">
       <div class="page">
         <ion-searchbar

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -8,9 +8,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** A mail as its readers get it. */
 @Component({
   selector: 'app-mail-preview',
-  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'sendNotifications.previewEmail' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'sendNotifications.previewEmail' | translate" />
     <ion-content>
       <h2>{{ subject() }}</h2>
       <iframe class="card" sandbox="" [title]="subject()" [srcdoc]="page() | safe: 'frame'"></iframe>

@@ -1,10 +1,10 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { fullName } from '@common/members';
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
@@ -17,16 +17,9 @@ import { reachedBy } from '../data/message-view';
 /** How far one of the person's own messages has got. */
 @Component({
   selector: 'app-message-info',
-  imports: [
-    ionic,
-    ChatMessageComponent,
-    DateTimePipe,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ModalHeadComponent, ChatMessageComponent, DateTimePipe, TranslatePipe, UserImageComponent],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatView.options.info' | translate" />
+    <app-modal-head [title]="'chatView.options.info' | translate" />
     <ion-content>
       <app-chat-message
         inViewer

@@ -1,6 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -23,9 +23,9 @@ const broadcast: Kind = {
 /** The kinds of chat that a person can start. */
 @Component({
   selector: 'app-new-chat',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'startNewChat' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'startNewChat' | translate" />
     <ion-content [scrollY]="false">
       <ion-list>
         @for (kind of kinds(); track kind.type) {

@@ -2,6 +2,7 @@ import { fullName } from '@common/members';
 import { Component, computed, input, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -16,20 +17,9 @@ const FEW = 4;
 /** Who gave which answer. */
 @Component({
   selector: 'app-poll-details',
-  imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe, UserImageComponent],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title
-          ><h1>{{ 'chatView.polls.title' | translate }}</h1></ion-title
-        >
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'chatView.polls.title' | translate" />
     <ion-content>
       <p class="question" [innerHTML]="poll().questionText | safe: 'message'"></p>
       @for (option of options(); track option.id) {

@@ -36,9 +36,9 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -90,6 +90,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
   selector: 'app-push-notifications',
   imports: [
     ionic,
+    ModalHeadComponent,
     ChatMessageComponent,
     DateTimePipe,
     EmojiPanelComponent,
@@ -97,7 +98,6 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     RecipientChipsComponent,
     TranslatePipe,
     UploadPreviewComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './push-notifications.page.html',
   styleUrl: './push-notifications.page.css',
@@ -359,10 +359,6 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
       'sendNotifications.leave.message',
       'sendNotifications.leave.yes',
     );
-  }
-
-  protected async closeIfAgreed(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   /** Out of the modal, back to the page beside the table, or back to the administration. */

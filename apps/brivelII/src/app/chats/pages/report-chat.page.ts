@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -9,9 +9,9 @@ import { ChatService } from '../data/chat.service';
 /** Tells the club's administrators what is wrong in a chat. */
 @Component({
   selector: 'app-report-chat',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatInfo.report.title' | translate" />
+    <app-modal-head [title]="'chatInfo.report.title' | translate" />
     <form (submit)="$event.preventDefault(); report()">
       <p>{{ 'chatInfo.report.text' | translate }}</p>
       <ion-textarea

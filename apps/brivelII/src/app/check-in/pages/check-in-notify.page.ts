@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -7,9 +7,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** How many people came, each counted once. */
 @Component({
   selector: 'app-check-in-notify',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'manageClub.kestro.summary.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'manageClub.kestro.summary.title' | translate" />
     <ion-content>
       <div class="card total">
         <strong>{{ totalUsers() }}</strong>

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -7,9 +7,9 @@ import { type CheckInSign, signs } from '../components/check-in-row.component';
 
 @Component({
   selector: 'app-check-in-signs',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'manageClub.kestro.key' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'manageClub.kestro.key' | translate" />
     <ion-content>
       <ul>
         @for (sign of shown(); track sign) {

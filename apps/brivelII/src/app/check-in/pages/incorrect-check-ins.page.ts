@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { CheckInReportRow } from '@common/wire/check-in';
@@ -9,12 +9,9 @@ import { CheckInRowComponent } from '../components/check-in-row.component';
 /** Check-ins that don't fit what the club knows. */
 @Component({
   selector: 'app-incorrect-check-ins',
-  imports: [ionic, CheckInRowComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, CheckInRowComponent, TranslatePipe],
   template: `
-    <app-vimbly-header
-      [otherTitle]="'manageClub.kestro.incorrectCheckins' | translate"
-      [swipeClose]="false"
-    />
+    <app-modal-head [title]="'manageClub.kestro.incorrectCheckins' | translate" />
     <ion-content>
       <p class="soft">{{ 'manageClub.kestro.incorrectExplained' | translate }}</p>
       @if (rows().length) {

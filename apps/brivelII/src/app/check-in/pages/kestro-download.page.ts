@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input } from '@angular/core';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -11,9 +11,9 @@ type Report = 'marketing' | 'trackTrace' | 'trackTraceEH';
 /** The files that a club may have of its check-ins. */
 @Component({
   selector: 'app-kestro-download',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'manageClub.kestro.downloadOptions' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'manageClub.kestro.downloadOptions' | translate" />
     <ion-content>
       <p>{{ 'manageClub.kestro.respectPrivacy' | translate }}</p>
       <p class="soft">{{ 'manageClub.kestro.currentReport' | translate }}</p>

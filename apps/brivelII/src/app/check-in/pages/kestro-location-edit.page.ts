@@ -4,7 +4,7 @@ import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -21,7 +21,7 @@ const PAUSE = 400;
 /** The short code of a venue, by which visitors check in there. */
 @Component({
   selector: 'app-kestro-location-edit',
-  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   templateUrl: './kestro-location-edit.page.html',
   styles: `
     .check {

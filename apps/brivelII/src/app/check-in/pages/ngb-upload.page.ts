@@ -12,11 +12,11 @@ import { type Markup, markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -35,7 +35,7 @@ const BLOCK = 80;
 /** Marks the members whom a governing body has on its list of the season. Closes with whether any were changed. */
 @Component({
   selector: 'app-ngb-upload',
-  imports: [ionic, DndDirective, SafePipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DndDirective, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './ngb-upload.page.html',
   styleUrl: './ngb-upload.page.css',
 })
@@ -119,8 +119,8 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     if (this.didUpdate) this.centre.clearMembers();
   }
 
-  protected async leave(): Promise<void> {
-    await this.close(this.didUpdate);
+  protected override leftWith(): boolean {
+    return this.didUpdate;
   }
 
   protected async choose(): Promise<void> {

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -7,9 +7,9 @@ import { TeamLocksComponent } from '../components/team-locks.component';
 
 @Component({
   selector: 'app-create-folder',
-  imports: [ionic, TeamLocksComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TeamLocksComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'clubFolders.createFolder' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'clubFolders.createFolder' | translate" />
     <ion-content>
       <section>
         <ion-input

@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -14,7 +14,7 @@ import { DocumentsSwitchService } from '../data/documents-switch.service';
 /** What a club's documents are for. Administrators switch them on here. */
 @Component({
   selector: 'app-explain-club-documents',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './explain-club-documents.page.html',
   styleUrl: './explain-club-documents.page.css',
 })

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input, linkedSignal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { SessionFolder } from '@common/wire/club-folders';
@@ -8,9 +8,9 @@ import { TeamLocksComponent } from '../components/team-locks.component';
 
 @Component({
   selector: 'app-lock-folder',
-  imports: [ionic, TeamLocksComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TeamLocksComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'clubFolders.whoSees' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'clubFolders.whoSees' | translate" />
     <ion-content>
       <p class="clip">{{ folder().folderName }}</p>
       <app-team-locks [(chosen)]="teams" />

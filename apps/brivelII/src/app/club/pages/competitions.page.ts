@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { competitionForm } from '@app/events/events.screens';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
@@ -12,20 +13,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-competitions-manager',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1>{{ 'clubPage.competitions' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button [attr.aria-label]="'clubPage.close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close-outline" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'clubPage.competitions' | translate" />
     <ion-content>
       @if (rows(); as rows) {
         <ion-list>

@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -12,9 +12,9 @@ const FEW = 8;
 /** The teams, groups and sections to choose from. */
 @Component({
   selector: 'app-choose-teams',
-  imports: [ionic, ContactLabelIconComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="title() | translate" [swipeClose]="false" />
+    <app-modal-head [title]="title() | translate" />
     <ion-content>
       @if (myTeams().length > few) {
         <ion-searchbar

@@ -1,3 +1,4 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
@@ -6,7 +7,6 @@ import { DeviceContactsService } from '@app/platform/data/device-contacts.servic
 import { LanguageService } from '@app/platform/data/language.service';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailValidators } from '@app/shared/data/validators';
@@ -25,7 +25,7 @@ import { JoinLinkService } from '../data/join-link.service';
 /** Invites people of the device's address book, and who is typed in. Closes with the new members. */
 @Component({
   selector: 'app-invite-phone-contacts',
-  imports: [ionic, PhoneInputComponent, ReactiveFormsModule, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, PhoneInputComponent, ReactiveFormsModule, TranslatePipe],
   templateUrl: './invite-phone-contacts.page.html',
   styleUrl: './invite-phone-contacts.page.css',
 })
@@ -98,8 +98,8 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     return !count || this.alerts.confirm(text('header'), text('message'), text('yes'));
   }
 
-  protected async turnBack(): Promise<void> {
-    if (await this.mayLeave()) await this.close(this.added);
+  protected override leftWith(): Contact[] {
+    return this.added;
   }
 
   /** More of the device's contacts. */

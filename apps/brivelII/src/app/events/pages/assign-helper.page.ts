@@ -13,8 +13,8 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { foldText } from '@app/shared/data/words';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -32,7 +32,7 @@ const SHOWN = 30;
 /** Asks somebody to write an event's report or to mark who comes, with a message that leads there. */
 @Component({
   selector: 'app-assign-helper',
-  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './assign-helper.page.html',
   styleUrl: './assign-helper.page.css',
 })

@@ -11,7 +11,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -38,7 +38,7 @@ interface FeeRow extends InviteeRow {
 /** Charges the players of a match their fee, or who came to something else for their tickets. */
 @Component({
   selector: 'app-assign-match-fees',
-  imports: [ionic, EventCardComponent, MoneyPipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, EventCardComponent, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './assign-match-fees.page.html',
   styleUrl: './assign-match-fees.page.css',
 })

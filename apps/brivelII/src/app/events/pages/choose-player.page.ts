@@ -1,9 +1,9 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isSelected } from '@common/events';
@@ -15,9 +15,9 @@ export type Scorer = { userAccountId: number } | { opposition: string };
 /** Who did something in a match: a player, or the other side. */
 @Component({
   selector: 'app-choose-player',
-  imports: [ionic, ContactRowComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ContactRowComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'events.newEvent.stats.choosePlayer' | translate" />
+    <app-modal-head [title]="'events.newEvent.stats.choosePlayer' | translate" />
     <ion-content>
       <section>
         <h2 class="head">{{ 'events.newEvent.stats.opposition' | translate }}</h2>

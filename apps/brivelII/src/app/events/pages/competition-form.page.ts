@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -20,7 +20,7 @@ import type { ImportedCell } from '../events.screens';
 /** A league or cup in which a team plays, and where its table comes from. */
 @Component({
   selector: 'app-competition-form',
-  imports: [ionic, ContactLabelIconComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
   templateUrl: './competition-form.page.html',
   styleUrl: './competition-form.page.css',
 })

@@ -2,6 +2,7 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -17,7 +18,7 @@ const HOLDS = 21_600_000;
 /** A cricket match, innings by innings. */
 @Component({
   selector: 'app-cricket-scorecard',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './cricket-scorecard.page.html',
   styleUrl: './cricket-scorecard.page.css',
 })

@@ -3,9 +3,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { countryIn } from '@app/shared/data/country-names';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -27,7 +27,7 @@ type AddressField = 'address1' | 'address2' | 'address3' | 'city' | 'state' | 'p
 /** A venue with its address and its place on the map. */
 @Component({
   selector: 'app-edit-new-location',
-  imports: [ionic, TranslatePipe, VenueMapComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, VenueMapComponent],
   templateUrl: './edit-new-location.page.html',
   styleUrl: './edit-new-location.page.css',
 })

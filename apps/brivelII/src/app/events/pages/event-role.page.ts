@@ -1,11 +1,11 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -20,7 +20,7 @@ const INVITED = 'invited';
 /** What an invited person does in one event, and whether they may manage it. */
 @Component({
   selector: 'app-event-role',
-  imports: [ionic, EventCardComponent, SafePipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, EventCardComponent, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './event-role.page.html',
   styleUrl: './event-role.page.css',
 })

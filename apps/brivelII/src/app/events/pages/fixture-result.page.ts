@@ -2,9 +2,9 @@ import { Component, computed, effect, inject, input, linkedSignal, signal } from
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -43,11 +43,11 @@ type Side = 'homeScore' | 'awayScore';
   selector: 'app-fixture-result',
   imports: [
     ionic,
+    ModalHeadComponent,
     MatchStatsListComponent,
     NewEditStatComponent,
     ResultOverrideComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './fixture-result.page.html',
   styleUrl: './fixture-result.page.css',
@@ -192,10 +192,6 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
       'events.editEvent.areYouSure',
       'events.newEvent.multipleFixtures.yes',
     );
-  }
-
-  protected async leave(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   private change(fields: ResultEdits['fields']): void {

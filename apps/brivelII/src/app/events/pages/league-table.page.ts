@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,7 +14,7 @@ import { fixturesAddress, readFixtures } from '../data/league-pages';
 /** A league's table, and what was and will be played there. */
 @Component({
   selector: 'app-league-table',
-  imports: [ionic, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   templateUrl: './league-table.page.html',
   styleUrl: './league-table.page.css',
 })

@@ -19,6 +19,7 @@ import { ClubProductsService } from '@app/payments/products/data/club-products.s
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -38,7 +39,7 @@ const WEEKS = 6;
 /** A team's members by dates: what they said, and for what they were picked. One event's team can be picked here. */
 @Component({
   selector: 'app-long-term-availability',
-  imports: [ionic, DateTimePipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe, UserImageComponent],
   templateUrl: './long-term-availability.page.html',
   styleUrl: './long-term-availability.page.css',
 })

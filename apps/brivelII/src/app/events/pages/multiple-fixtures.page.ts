@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -17,12 +17,9 @@ import { EventBatchesService } from '../data/event-batches.service';
 /** Many matches of a team at once: their opponents are known later. */
 @Component({
   selector: 'app-multiple-fixtures',
-  imports: [ionic, ContactLabelIconComponent, EventRowComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, EventRowComponent, TranslatePipe],
   template: `
-    <app-vimbly-header
-      [otherTitle]="'events.newEvent.oneOrMany.multipleFixtures' | translate"
-      [swipeClose]="false"
-    />
+    <app-modal-head [title]="'events.newEvent.oneOrMany.multipleFixtures' | translate" />
     <ion-content>
       <p class="team">
         <app-contact-label-icon [contactLabel]="theTeam()" />

@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,7 +19,7 @@ type State = 'working' | 'done' | 'failed';
 /** What was decided in the selection manager, person by person, to save it together. */
 @Component({
   selector: 'app-save-review',
-  imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './save-review.page.html',
   styleUrl: './save-review.page.css',
 })
@@ -66,15 +67,12 @@ export class SaveReviewComponent extends ModalScreen<{
     super();
   }
 
-  /** What was saved meanwhile has to be told, too. */
   protected override mayLeave(): boolean {
-    void this.turnBack();
-    return false;
+    return !this.go.running();
   }
 
-  protected async turnBack(): Promise<void> {
-    if (this.go.running()) return;
-    await this.close(this.changesDone() ? { result: 'reload' } : { left: this.left() });
+  protected override leftWith() {
+    return this.changesDone() ? { result: 'reload' } : { left: this.left() };
   }
 
   protected async exit(): Promise<void> {

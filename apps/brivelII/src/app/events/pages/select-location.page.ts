@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -14,7 +14,7 @@ import type { VenueChoice } from '../events.screens';
 /** The club's venues: to choose one, or to keep them in order. */
 @Component({
   selector: 'app-select-location',
-  imports: [ionic, KnownComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
   templateUrl: './select-location.page.html',
   styleUrl: './select-location.page.css',
 })

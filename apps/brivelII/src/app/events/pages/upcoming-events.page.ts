@@ -2,6 +2,7 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen } from '@app/shared/modal.service';
@@ -18,7 +19,7 @@ import { upcoming } from '../data/upcoming';
 /** The coming events of a family, or of one of them. */
 @Component({
   selector: 'app-upcoming-events-modal',
-  imports: [ionic, EventItemComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, EventItemComponent, TranslatePipe, UserImageComponent],
   templateUrl: './upcoming-events.page.html',
   styles: `
     .people {

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -20,7 +21,7 @@ const icons: Record<string, string> = {
 /** The demos: a welcome, then a tab for each area with its guides. */
 @Component({
   selector: 'app-onboarding-demos',
-  imports: [ionic, OnboardingIndexContentComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, OnboardingIndexContentComponent, TranslatePipe],
   templateUrl: './onboarding-demos.page.html',
   styleUrl: './onboarding-demos.page.css',
 })

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -12,9 +12,9 @@ import { OpenRewardsService } from '../data/open-rewards.service';
 /** How a member can raise money for the club. */
 @Component({
   selector: 'app-get-involved',
-  imports: [ionic, FundraisingPictureComponent, RewardsActionComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, FundraisingPictureComponent, RewardsActionComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'getInvolved.title' | translate" [swipeClose]="!isDesktop()" />
+    <app-modal-head [title]="'getInvolved.title' | translate" />
     <ion-content>
       <p>{{ 'getInvolved.text' | translate }}</p>
       <section>

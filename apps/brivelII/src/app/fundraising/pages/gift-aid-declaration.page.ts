@@ -9,7 +9,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { RequestError } from '@app/session/data/websocket.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -38,7 +38,7 @@ const nobody: GiftAidDonor = {
 /** The declaration by which the club gets the tax on a donation. Closes with the donor's id at the agency. */
 @Component({
   selector: 'app-gift-aid-declaration',
-  imports: [ionic, FundraisingPictureComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, FundraisingPictureComponent, TranslatePipe],
   templateUrl: './gift-aid-declaration.page.html',
   styleUrl: './gift-aid-declaration.page.css',
 })

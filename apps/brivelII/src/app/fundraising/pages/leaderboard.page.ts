@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -21,15 +21,15 @@ import { getInvolved } from '../fundraising.screens';
   selector: 'app-leaderboards-modal',
   imports: [
     ionic,
+    ModalHeadComponent,
     DateTimePipe,
     LeaderboardGraphComponent,
     RewardsActionComponent,
     TeamRanksComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header [otherTitle]="'leaderboard.title' | translate" [swipeClose]="!isDesktop()" />
+    <app-modal-head [title]="'leaderboard.title' | translate" />
     <ion-content>
       <section>
         <h2 class="head"><ion-icon name="trophy-outline" />{{ 'leaderboard.total' | translate }}</h2>

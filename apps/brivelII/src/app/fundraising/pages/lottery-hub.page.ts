@@ -4,12 +4,12 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { drawCode } from '@app/sign-up/data/qr-code';
 import type { UserAttribute } from '@common/wire/sign-up';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -33,7 +33,7 @@ interface Resource {
 /** The club's lottery: what explains it, how to begin with it, and what makes members play. */
 @Component({
   selector: 'app-lottery-hub',
-  imports: [ionic, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
   templateUrl: './lottery-hub.page.html',
   styles: `
     ion-button {

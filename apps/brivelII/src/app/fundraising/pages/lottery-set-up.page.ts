@@ -1,6 +1,6 @@
 import { Component, inject, input, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -10,9 +10,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Asks the product's people to set up a lottery for the club. */
 @Component({
   selector: 'app-lottery-set-up',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'fundraising.setUp.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'fundraising.setUp.title' | translate" />
     <ion-content>
       @if (isSent()) {
         <div class="empty">

@@ -5,9 +5,9 @@ import { datePicker } from '@app/events/events.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -28,9 +28,9 @@ const PAUSE = 300;
 /** Books the tickets that the club's lottery sold, by a table of its office. */
 @Component({
   selector: 'app-lottery-upload',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'lotteryUpload.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'lotteryUpload.title' | translate" />
     <ion-content>
       @if (status()) {
         <p aria-live="polite">{{ status() }}</p>

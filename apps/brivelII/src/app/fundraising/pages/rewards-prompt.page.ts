@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -16,9 +16,9 @@ import { rewardsOf } from '../data/rewards.service';
 /** Asks members to begin with the rewards. */
 @Component({
   selector: 'app-rewards-prompt',
-  imports: [ionic, DateTimePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'rewardsAdmin.prompt.notification' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'rewardsAdmin.prompt.notification' | translate" />
     <ion-content>
       <section>
         <ion-textarea

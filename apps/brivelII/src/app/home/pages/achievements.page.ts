@@ -2,7 +2,7 @@ import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -15,7 +15,7 @@ import { GotoPageService } from '../data/goto-page.service';
 /** What an administrator has done with the app so far, as badges on a wall. */
 @Component({
   selector: 'app-achievements',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './achievements.page.html',
   styleUrl: './achievements.page.css',
 })

@@ -2,7 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -42,7 +42,7 @@ const more: Entry[] = [
 /** What an administrator does most, one tap away from every tab. */
 @Component({
   selector: 'app-admin-menu-modal',
-  imports: [ionic, ClubCrestComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ClubCrestComponent, TranslatePipe],
   templateUrl: './admin-menu.page.html',
   styleUrl: './admin-menu.page.css',
 })

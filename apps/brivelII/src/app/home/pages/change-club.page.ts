@@ -8,6 +8,7 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -24,7 +25,14 @@ import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service'
 /** All clubs of a person, the one that they used last first, with what is new in each. */
 @Component({
   selector: 'app-change-club',
-  imports: [ionic, ClubCrestComponent, EventCardComponent, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    ClubCrestComponent,
+    EventCardComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './change-club.page.html',
   styleUrl: './change-club.page.css',
 })

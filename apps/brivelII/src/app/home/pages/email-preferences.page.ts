@@ -1,9 +1,9 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -16,7 +16,7 @@ type Stop = keyof MailStops;
 /** Which mails a member wants. Answers true once changes are saved, so that the opener reads the member again. */
 @Component({
   selector: 'app-email-preferences',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './email-preferences.page.html',
   styles: `
     .link {

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { roadMap } from '@app/settings/settings.screens';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Shows a new administrator around: what the groups of tools are for, and who helps. */
 @Component({
   selector: 'app-brivel2-welcome',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './admin-welcome.page.html',
   styleUrl: './admin-welcome.page.css',
 })

@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -17,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** A short notice on top of the app and on the club's website, up to the end of a day. */
 @Component({
   selector: 'app-alert-banner-settings',
-  imports: [ionic, DateTimePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   templateUrl: './alert-banner-settings.page.html',
 })
 export class AlertBannerSettingsComponent extends ModalScreen<void> {

@@ -1,10 +1,10 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -17,7 +17,7 @@ import { SpecialRolesService } from '../data/special-roles.service';
 /** What a member is in the club, and may do there. */
 @Component({
   selector: 'app-edit-club-roles',
-  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './edit-club-roles.page.html',
   styleUrl: './edit-club-roles.page.css',
 })
@@ -100,9 +100,5 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
       'clubTools.unsaved.message',
       'clubTools.unsaved.yes',
     );
-  }
-
-  protected async turnBack(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 }

@@ -1,6 +1,6 @@
 import { Component, type ElementRef, inject, signal, viewChild } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -27,7 +27,7 @@ const slides = [
 /** What sections, squads, teams and groups are for. */
 @Component({
   selector: 'app-structure-explained',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './structure-explained.page.html',
   styleUrl: './structure-explained.page.css',
 })

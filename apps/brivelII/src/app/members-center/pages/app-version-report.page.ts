@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -11,9 +11,9 @@ const OUTDATED = '2.0.00';
 /** Which versions of the app the members have. Closes with those who shall be asked to get the new one. */
 @Component({
   selector: 'app-app-version-report',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'membersCenter.versions.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'membersCenter.versions.title' | translate" />
     <ion-content>
       <p>{{ 'membersCenter.versions.explain' | translate }}</p>
       <p>

@@ -20,9 +20,9 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
@@ -58,7 +58,7 @@ type NumberedRow = ImportRow & { number: number; isRepeated: boolean };
 /** A sheet as a table: what its columns hold, what is wrong in it, and then everybody comes into the club. */
 @Component({
   selector: 'app-contacts-import',
-  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   templateUrl: './contacts-import.page.html',
   styleUrl: './contacts-import.page.css',
 })
@@ -286,18 +286,13 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     void this.explanations.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
-  protected async leave(): Promise<void> {
-    if (this.hasImported) return this.close('complete');
-    if (await this.mayLose()) await this.close();
+  protected override leftWith() {
+    return this.hasImported ? 'complete' : undefined;
   }
 
   protected override async mayLeave(): Promise<boolean> {
-    if (this.hasImported) await this.close('complete');
-    return !this.hasImported && (await this.mayLose());
-  }
-
-  private async mayLose(): Promise<boolean> {
     return (
+      this.hasImported ||
       !this.isTouched() ||
       this.alerts.confirm('contactsImport.leave', 'contactsImport.leaveText', 'contactsImport.leaveYes')
     );

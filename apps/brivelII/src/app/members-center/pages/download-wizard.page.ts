@@ -16,9 +16,9 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -61,7 +61,7 @@ type Answers = ReadonlyMap<number, RegistrationAnswer>;
 /** Puts a spreadsheet of members together: what it says of them, and in which order. */
 @Component({
   selector: 'app-download-wizard',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './download-wizard.page.html',
   styleUrl: './download-wizard.page.css',
 })

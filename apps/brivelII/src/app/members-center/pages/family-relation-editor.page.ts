@@ -1,6 +1,6 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,9 +18,9 @@ const LISTED = 20;
 /** Who answers for whom, and what they are to each other. */
 @Component({
   selector: 'app-family-relation-editor',
-  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
   template: `
-    <app-vimbly-header [otherTitle]="title() | translate" [swipeClose]="false" />
+    <app-modal-head [title]="title() | translate" />
     <ion-content>
       @for (side of sides; track side) {
         <section>

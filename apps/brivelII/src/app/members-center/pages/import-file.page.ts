@@ -2,13 +2,13 @@ import { Component, computed, inject, input } from '@angular/core';
 import { CameraService } from '@app/platform/data/camera.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import {
   type Sheet,
   SpreadsheetsService,
   spreadsheetTypes,
 } from '@app/shared/data/files/spreadsheets.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -19,9 +19,9 @@ import { withoutEmptyEdges } from '../data/sheet-rows';
 /** Takes a spreadsheet, and says how it has to look. */
 @Component({
   selector: 'app-import-file',
-  imports: [ionic, DndDirective, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DndDirective, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="text('title') | translate" [swipeClose]="false" />
+    <app-modal-head [title]="text('title') | translate" />
     <ion-content>
       <p>{{ text('explain') | translate }}</p>
       <table class="card">

@@ -1,8 +1,8 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { fullName } from '@common/members';
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, input, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
@@ -14,18 +14,15 @@ import type { MatchRow } from '../data/member-matching';
   selector: 'app-match-member-picker',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header
-      [otherTitle]="'memberMatching.pick' | translate: { count: shown().length }"
-      [swipeClose]="false"
-    />
+    <app-modal-head [title]="'memberMatching.pick' | translate: { count: shown().length }" />
     <ion-content [scrollY]="false">
       <div class="page">
         <p>{{ 'memberMatching.whoIs' | translate: { name: matched().name } }}</p>

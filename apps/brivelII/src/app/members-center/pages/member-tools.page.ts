@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -11,9 +11,9 @@ import type { ToolChoice } from '../members-center.screens';
 /** All that can be done from the table of members. */
 @Component({
   selector: 'app-member-tools',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'membersCenter.toolsTitle' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'membersCenter.toolsTitle' | translate" />
     <ion-content>
       @for (tool of main(); track tool.action) {
         <ion-button expand="block" fill="outline" (click)="choose(tool)">

@@ -14,8 +14,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
@@ -44,7 +44,7 @@ const HEAD = 41;
 /** Finds the members to whom numbers from outside belong, and keeps them there. */
 @Component({
   selector: 'app-pc-user-import',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './pc-user-import.page.html',
   styleUrl: './pc-user-import.page.css',
 })
@@ -187,13 +187,8 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     this.change({ ...row, member });
   }
 
-  protected leave(): Promise<void> {
-    return this.close(!this.saveDisabled());
-  }
-
-  protected override async mayLeave(): Promise<boolean> {
-    await this.leave();
-    return false;
+  protected override leftWith(): boolean {
+    return !this.saveDisabled();
   }
 
   private change(changed: MatchRow): void {

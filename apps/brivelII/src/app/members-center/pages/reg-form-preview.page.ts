@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -10,9 +10,9 @@ import type { PreviewData } from '../data/form-preview.service';
 /** The club's questions in a frame, as on a phone, a tablet or a computer. Nothing is saved there. */
 @Component({
   selector: 'app-reg-form-preview',
-  imports: [ionic, SafePipe, ShapeButtonsComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, SafePipe, ShapeButtonsComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'regForms.previewTitle' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'regForms.previewTitle' | translate" />
     <ion-content [scrollY]="false">
       <div class="stage">
         <iframe

@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, resource, signal } from '@angular/core';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -11,9 +11,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Ends a season and begins another that was prepared. Closes with "reload" once that is done. */
 @Component({
   selector: 'app-season-archive-dialog',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'seasonArchive.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'seasonArchive.title' | translate" />
     <ion-content>
       @if (productConflicts(); as conflicts) {
         <h2>{{ 'seasonArchive.complete' | translate }}</h2>

@@ -5,9 +5,9 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { pictureFile } from '@app/shared/data/files/file-handling.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -25,15 +25,15 @@ import { NewsfeedService } from '../data/newsfeed.service';
   selector: 'app-new-post',
   imports: [
     ionic,
+    ModalHeadComponent,
     PostCaptionComponent,
     PostEventFixtureComponent,
     TranslatePipe,
     UploadPreviewComponent,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header [otherTitle]="'home.newPost.heading' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'home.newPost.heading' | translate" />
     <ion-content>
       @if (post(); as post) {
         <div class="writing">

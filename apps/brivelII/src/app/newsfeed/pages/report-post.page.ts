@@ -1,3 +1,4 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
@@ -11,7 +12,6 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ConversationMessage } from '@common/wire/chats';
@@ -28,14 +28,14 @@ import { officersFor } from '../data/officers';
   selector: 'app-report-post',
   imports: [
     ionic,
+    ModalHeadComponent,
     CommentInputBoxComponent,
     ContactRowComponent,
     NewsfeedCardComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header [otherTitle]="'home.newsfeed.report.title' | translate" />
+    <app-modal-head [title]="'home.newsfeed.report.title' | translate" />
     <ion-content>
       <app-newsfeed-card
         [currentClub]="currentClub()"

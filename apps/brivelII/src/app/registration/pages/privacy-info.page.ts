@@ -1,4 +1,5 @@
 import { Component, computed, input } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -9,20 +10,9 @@ import { explainedOn } from '../data/explained';
 /** Why the club asks, and who sees the answer. */
 @Component({
   selector: 'app-privacy-info-modal',
-  imports: [ionic, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title
-          ><h1>{{ 'privacyInfo.title' | translate }}</h1></ion-title
-        >
-        <ion-buttons slot="end">
-          <ion-button [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'privacyInfo.title' | translate" />
     <ion-content>
       @for (item of items(); track item) {
         <section>

@@ -17,8 +17,8 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -47,13 +47,13 @@ const readable = 4.5;
   selector: 'app-colours',
   imports: [
     ionic,
+    ModalHeadComponent,
     ColorPickerComponent,
     FormsModule,
     NgComponentOutlet,
     NgTemplateOutlet,
     ShirtComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './branding-colours.component.html',
   styleUrl: './branding-colours.component.css',

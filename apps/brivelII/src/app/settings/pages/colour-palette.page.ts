@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { toHex } from '@common/colours';
@@ -21,9 +21,9 @@ const shelf = [
 /** Many colours at a glance. Answers with the one that was tapped. */
 @Component({
   selector: 'app-colour-palette',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'branding.palette' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'branding.palette' | translate" />
     <ion-content>
       @for (group of groups(); track $index) {
         @if (group.colours.length) {

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -7,9 +7,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** A picture before it is cut: a cover fills the screen, a logo is shown whole. */
 @Component({
   selector: 'app-enlarge-image',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'branding.previewEnlarge' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'branding.previewEnlarge' | translate" />
     <img [class]="type()" [src]="image()" [alt]="'branding.' + type() | translate" />
     <ion-footer>
       <ion-toolbar>

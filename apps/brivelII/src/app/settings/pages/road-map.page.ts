@@ -1,7 +1,7 @@
 import { Component, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { readRelaxed } from '@app/platform/data/relaxed-data';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,7 +18,7 @@ const rowHeight = 72;
 /** Which features have moved here from the older web app, and the way back to it. */
 @Component({
   selector: 'app-incomplete-road-map',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './road-map.page.html',
   styleUrl: './road-map.page.css',
 })

@@ -1,27 +1,16 @@
 import { Component, input } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 
 /** A page of another site. Its host has to stand in `outside-hosts.ts`. */
 @Component({
   selector: 'app-iframe-modal',
-  imports: [ionic, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, SafePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1>{{ title() }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="title()" />
     <ion-content [scrollY]="false">
       <iframe [src]="url() | safe: 'resourceUrl'" [title]="title()"></iframe>
     </ion-content>

@@ -11,6 +11,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
@@ -24,6 +25,7 @@ import { UserImageComponent } from './user-image.component';
   selector: 'app-select-contact-modal',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,

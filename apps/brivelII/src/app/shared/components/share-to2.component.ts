@@ -3,6 +3,7 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { FilesService } from '@app/platform/data/files.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ShareService } from '@app/platform/data/share.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -11,7 +12,7 @@ import { ModalScreen } from '../modal.service';
 /** Where a picture may go. Closes with "newsfeed" when it is to be posted there. */
 @Component({
   selector: 'app-share-to2',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './share-to2.component.html',
   styleUrl: './share-to2.component.css',
 })

@@ -1,5 +1,6 @@
 import { Component, computed, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -13,7 +14,7 @@ const tutorials = () => import('@app/website/data/site-tutorials');
 /** Shows how a page of the website editor works, step by step. */
 @Component({
   selector: 'app-site-tutorial',
-  imports: [ionic, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   templateUrl: './site-tutorial.component.html',
   styleUrl: './site-tutorial.component.css',
 })

@@ -1,3 +1,4 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import {
   afterNextRender,
@@ -14,7 +15,6 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ionic } from '@app/shared/ionic';
 import { countries, type Country } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
-import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { countryNames } from '../data/country-names';
 import { ModalScreen } from '../modal.service';
 
@@ -26,11 +26,11 @@ const alsoCalled: Record<string, string> = { GB: 'UK, Great Britain, Gran Breta√
   selector: 'app-choose-country',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './choose-country.page.html',
   styleUrl: './choose-country.page.css',

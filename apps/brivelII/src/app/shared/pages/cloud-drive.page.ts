@@ -1,4 +1,5 @@
 import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
@@ -6,7 +7,6 @@ import type { DriveFile } from '@common/wire/cloud-drive';
 import { uploadKind } from '@common/uploads';
 import { TranslatePipe } from '@ngx-translate/core';
 import { KnownComponent } from '../components/known.component';
-import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { AttachmentPickerService } from '../data/attachments/attachment-picker.service';
 import { CloudDriveService } from '../data/attachments/cloud-drive.service';
 import { ModalScreen } from '../modal.service';
@@ -15,9 +15,9 @@ import { Task } from '../task';
 /** Lets a person take files from their cloud drive. */
 @Component({
   selector: 'app-cloud-drive',
-  imports: [ionic, KnownComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'cloudDrive.title' | translate" />
+    <app-modal-head [title]="'cloudDrive.title' | translate" />
     <ion-content>
       @if (isIn()) {
         @if (files() || []; as list) {

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, viewChild } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -20,7 +21,7 @@ import { Task } from '../task';
 /** Cuts a picture to the shape that its place needs, and brings it there. */
 @Component({
   selector: 'app-image-crop',
-  imports: [ionic, CropSurfaceComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, CropSurfaceComponent, TranslatePipe],
   templateUrl: './image-crop.page.html',
   styleUrl: './image-crop.page.css',
 })

@@ -1,16 +1,16 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, signal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { wordsOf } from '../data/words';
 import { ModalScreen } from '../modal.service';
 
 /** Finds one entry in a long list by what it is called. */
 @Component({
   selector: 'app-search-list',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="title() | translate" />
+    <app-modal-head [title]="title() | translate" />
     <ion-content>
       <ion-searchbar
         [placeholder]="'shared.search' | translate"

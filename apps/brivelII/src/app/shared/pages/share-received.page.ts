@@ -1,10 +1,10 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, Injector, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { ModalScreen } from '../modal.service';
 import type { SharedItem } from '../data/share-to.service';
 import { Task } from '../task';
@@ -12,7 +12,7 @@ import { Task } from '../task';
 /** What another app shared into this one: to which club, and where in it? */
 @Component({
   selector: 'app-share-received',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './share-received.page.html',
   styleUrl: './share-received.page.css',
 })

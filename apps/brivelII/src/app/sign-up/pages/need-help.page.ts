@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -10,9 +10,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Who is stuck before they are in writes to our support. */
 @Component({
   selector: 'app-need-help',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'createClub.needHelp' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'createClub.needHelp' | translate" />
     <ion-content>
       <p>{{ 'needHelp.explain' | translate }}</p>
       <ion-input

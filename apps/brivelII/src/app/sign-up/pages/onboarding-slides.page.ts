@@ -11,6 +11,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -25,7 +26,7 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 /** One thing after another that the app does for a club, each with the way to it. */
 @Component({
   selector: 'app-onboarding-slides',
-  imports: [ionic, SafePipe, TeamEmailListComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, SafePipe, TeamEmailListComponent, TranslatePipe],
   templateUrl: './onboarding-slides.page.html',
   styleUrl: './onboarding-slides.page.css',
 })

@@ -7,6 +7,7 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -19,20 +20,9 @@ import { isMember, placesOn } from '../data/team-people';
 /** The members of a team with their parts in it. A tap opens one on the same stack. */
 @Component({
   selector: 'app-team-member-list',
-  imports: [ionic, ContactRowComponent, RequiredTeamProductsComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactRowComponent, RequiredTeamProductsComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1 class="clip">{{ contactLabel().name }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close-outline" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="contactLabel().name" />
     <ion-content>
       @if (hasGuardians()) {
         <ion-list>

@@ -2,6 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -21,7 +22,14 @@ const SHOWN = 4;
 /** A person's collection of photos and videos, as the post that it becomes: its caption and its tags. */
 @Component({
   selector: 'app-media-collection',
-  imports: [ionic, DndDirective, MediaPreviewComponent, ResourceTagComponent, TranslatePipe],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    DndDirective,
+    MediaPreviewComponent,
+    ResourceTagComponent,
+    TranslatePipe,
+  ],
   templateUrl: './media-collection.page.html',
   styleUrl: './media-collection.page.css',
   host: { class: 'ion-page' },

@@ -19,6 +19,7 @@ import {
 } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -43,7 +44,16 @@ const inRow = (person: VimblyTeamsheetPerson) => ({ ...person, [ROW]: ++rows });
 /** The people of a post in their order, with numbers and positions. */
 @Component({
   selector: 'app-organise-teamsheet',
-  imports: [ionic, CdkDrag, CdkDragHandle, CdkDropList, CdkDropListGroup, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    CdkDropListGroup,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './organise-teamsheet.page.html',
   styleUrls: ['../posts-parts.css', './organise-teamsheet.page.css'],
 })

@@ -3,6 +3,7 @@ import { Component, inject } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -16,7 +17,7 @@ const closesAfter = 2000;
 /** Pictures and videos on their way to the club's media library, with what went wrong. */
 @Component({
   selector: 'app-pending-uploads',
-  imports: [ionic, AsyncPipe, TranslatePipe, UploadProgressPipe],
+  imports: [ionic, ModalHeadComponent, AsyncPipe, TranslatePipe, UploadProgressPipe],
   templateUrl: './pending-uploads.page.html',
   styleUrl: './pending-uploads.page.css',
 })

@@ -11,6 +11,7 @@ import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -36,7 +37,7 @@ const PAUSE = 30_000;
 /** What was made: a last look, where it will be shown, and the way out into the world. */
 @Component({
   selector: 'app-vimbly-preview',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './vimbly-preview.page.html',
   styleUrls: ['../posts-parts.css', './vimbly-preview.page.css'],
 })

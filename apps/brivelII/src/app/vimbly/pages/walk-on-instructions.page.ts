@@ -1,5 +1,5 @@
 import { Component } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -8,9 +8,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** How a walk-on film turns out well. */
 @Component({
   selector: 'app-vimbly-walk-on-inst',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'walkOn.composing' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'walkOn.composing' | translate" />
     <ul>
       @for (step of steps; track step.icon) {
         <li>

@@ -14,8 +14,4 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
       this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
     );
   }
-
-  protected async leave(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
-  }
 }

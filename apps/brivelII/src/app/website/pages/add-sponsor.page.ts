@@ -13,6 +13,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -29,7 +30,7 @@ type Group = 'Headline' | 'Secondary';
 /** One sponsor: the logo, the name, and where a tap on it leads. */
 @Component({
   selector: 'app-add-sponsor',
-  imports: [ionic, AdvanceSelectOptionComponent, DndDirective, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, AdvanceSelectOptionComponent, DndDirective, TranslatePipe],
   templateUrl: './add-sponsor.page.html',
   styleUrl: './add-sponsor.page.css',
 })

@@ -5,8 +5,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { EmailService } from '@app/shared/data/email.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -23,19 +23,17 @@ import { SiteMembersService } from '../data/site-members.service';
   selector: 'app-site-contacts-editor',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkDrag,
     CdkDropList,
     DragGripComponent,
     EntryToolsComponent,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header
-      [otherTitle]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
-      [unsavedChanges]="!!selected() || hasChanges()"
-      (checkForClose)="leave()"
+    <app-modal-head
+      [title]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
     />
     <ion-content>
       @if (selected(); as entry) {

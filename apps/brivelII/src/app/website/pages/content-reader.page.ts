@@ -1,4 +1,5 @@
 import { Component, computed, type ElementRef, input, linkedSignal, viewChild } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,7 +14,7 @@ import type { ReaderItem } from '../data/content-reader.service';
 /** Articles side by side, one on the screen. Only those near it are there. */
 @Component({
   selector: 'app-content-reader-modal',
-  imports: [ionic, ArticleActionsComponent, DIYContentReaderComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ArticleActionsComponent, DIYContentReaderComponent, TranslatePipe],
   templateUrl: './content-reader.page.html',
   styleUrl: './content-reader.page.css',
 })

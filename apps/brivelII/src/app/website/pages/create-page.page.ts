@@ -6,6 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -28,7 +29,7 @@ const written = ['Information', 'News article'];
 /** The name, the address and the kind of a page. */
 @Component({
   selector: 'app-create-page',
-  imports: [ionic, DndDirective, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, DndDirective, TranslatePipe],
   templateUrl: './create-page.page.html',
   styleUrl: './create-page.page.css',
 })

@@ -6,6 +6,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -20,20 +21,9 @@ import { PromoteService } from '../data/promote.service';
 /** Turns down what a member wanted to see featured, and then offers to tell them why. */
 @Component({
   selector: 'app-deny-feature',
-  imports: [ionic, ContactRowComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactRowComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title
-          ><h1 class="clip">{{ 'website.reels.deny.title' | translate }}</h1></ion-title
-        >
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'website.reels.deny.title' | translate" />
     <ion-content>
       @if (denied()) {
         <h2>{{ 'website.reels.deny.feedback' | translate }}</h2>
@@ -71,7 +61,7 @@ import { PromoteService } from '../data/promote.service';
           }}</ion-button>
         } @else {
           <div>
-            <ion-button fill="outline" (click)="leave()">{{ 'No' | translate }}</ion-button>
+            <ion-button fill="outline" (click)="turnBack()">{{ 'No' | translate }}</ion-button>
             <ion-button [disabled]="denyRequest.running()" (click)="denyRequest.run()">{{
               'Yes' | translate
             }}</ion-button>

@@ -4,8 +4,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -25,13 +25,13 @@ const icons: Record<string, string> = {
   selector: 'app-document-uploads',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkDrag,
     CdkDropList,
     DateTimePipe,
     DragGripComponent,
     DndDirective,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './documents-block.page.html',
   styleUrl: './documents-block.page.css',

@@ -1,4 +1,5 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { MenuItem } from '@common/wire/website';
@@ -11,24 +12,11 @@ import { newItem } from '../data/menu-tree';
 /** One entry of the site's menu, or a link above or below its pages: its name, and where it leads. */
 @Component({
   selector: 'app-edit-menu-item',
-  imports: [ionic, AdvanceSelectOptionComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, AdvanceSelectOptionComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1 class="clip">
-            {{
-              heading() || (menuItem() ? 'website.builder.editItem' : 'website.builder.newItem') | translate
-            }}
-          </h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      [title]="heading() || (menuItem() ? 'website.builder.editItem' : 'website.builder.newItem') | translate"
+    />
     <ion-content>
       @if (parentPath(); as path) {
         <p class="soft">{{ path }}</p>

@@ -1,6 +1,6 @@
 import { Component, inject, input, linkedSignal, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -19,7 +19,7 @@ interface SessionForm extends TrainingTime {
 /** When and where a team trains, for its page on the club's website. */
 @Component({
   selector: 'app-edit-sessions',
-  imports: [ionic, EntryToolsComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, EntryToolsComponent, TranslatePipe],
   templateUrl: './edit-sessions.page.html',
   styles: `
     li {
@@ -54,15 +54,15 @@ export class EditSessionsComponent extends ModalScreen<{
   protected readonly form = signal<SessionForm | undefined>(undefined);
   private hasChanges = false;
 
-  protected override async mayLeave(): Promise<boolean> {
-    await this.leave();
-    return false;
+  /** The way back leads out of the form first: the other sessions stay. */
+  protected override mayLeave(): boolean {
+    const isOut = !this.form();
+    this.form.set(undefined);
+    return isOut;
   }
 
-  /** The way back leads out of the form first: the other sessions stay. */
-  protected async leave(): Promise<void> {
-    if (this.form()) this.form.set(undefined);
-    else await this.done();
+  protected override leftWith() {
+    return { hasChanges: this.hasChanges, trainingTimes: this.sessions() };
   }
 
   /** " Tuesday 19:00-20:30 | Main pitch" */
@@ -97,7 +97,7 @@ export class EditSessionsComponent extends ModalScreen<{
   }
 
   protected done(): Promise<void> {
-    return this.close({ hasChanges: this.hasChanges, trainingTimes: this.sessions() });
+    return this.close(this.leftWith());
   }
 
   private change(change: (all: TrainingTime[]) => TrainingTime[]): void {

@@ -1,8 +1,8 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
@@ -34,14 +34,9 @@ const desktopActions = [
 /** Changes how the assistant answers a question, or teaches it another. Closes once that is saved. */
 @Component({
   selector: 'app-faq-chatbot',
-  imports: [ionic, BotMessageComponent, KnownComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, BotMessageComponent, KnownComponent, TranslatePipe],
   template: `
-    <app-vimbly-header
-      [otherTitle]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate"
-      [swipeClose]="false"
-      [unsavedChanges]="hasChanges()"
-      (checkForClose)="leave()"
-    />
+    <app-modal-head [title]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate" />
     <ion-content (ionInput)="hasChanges.set(true)">
       @if (stored.isLoading() || stored.error()) {
         <app-known [of]="stored" (again)="stored.reload()" />

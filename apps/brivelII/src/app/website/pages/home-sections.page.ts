@@ -4,6 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -14,20 +15,9 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
 /** Whose fixtures and results stand on the first page of the website. */
 @Component({
   selector: 'app-home-sections',
-  imports: [ionic, ContactLabelIconComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title
-          ><h1>{{ 'website.home.sections' | translate }}</h1></ion-title
-        >
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'website.home.sections' | translate" />
     <ion-content>
       <p class="soft">{{ 'website.home.sectionsMore' | translate }}</p>
       @for (row of rows(); track row.section.contactLabelId) {

@@ -1,8 +1,8 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, inject, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -16,9 +16,9 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
 /** The way of the site to the club's own domain. */
 @Component({
   selector: 'app-launch-progress',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'website.launch.makeLive' | translate" />
+    <app-modal-head [title]="'website.launch.makeLive' | translate" />
     <ion-content>
       <h2>
         {{ 'website.launch.step' | translate: { step: step() + 1 } }} ·

@@ -1,7 +1,7 @@
 import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { BlockLink } from '@common/wire/website';
@@ -19,19 +19,17 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
   selector: 'app-link-block-editor',
   imports: [
     ionic,
+    ModalHeadComponent,
     AdvanceSelectOptionComponent,
     CdkDrag,
     CdkDropList,
     DragGripComponent,
     EntryToolsComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header
-      [otherTitle]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.linkBlock') | translate"
-      [unsavedChanges]="!!linkItem() || hasChanges()"
-      (checkForClose)="leave()"
+    <app-modal-head
+      [title]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.linkBlock') | translate"
     />
     <ion-content>
       @if (linkItem(); as link) {

@@ -1,5 +1,5 @@
 import { Component, inject, input, linkedSignal, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -17,7 +17,7 @@ const HIDDEN = '!hidden';
 /** Puts a team's squad in order for the website: headings, numbers, positions, and who can be written to. */
 @Component({
   selector: 'app-organise-squad',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './organise-squad.page.html',
   styleUrl: './organise-squad.page.css',
 })

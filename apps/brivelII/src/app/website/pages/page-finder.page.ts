@@ -5,6 +5,7 @@ import { markup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
@@ -32,7 +33,7 @@ type Sort = 'pageTitleSort' | 'lastEditedSort';
 /** Finds one among the pages of the club's website. */
 @Component({
   selector: 'app-page-finder',
-  imports: [ionic, DateTimePipe, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, KnownComponent, TranslatePipe],
   templateUrl: './page-finder.page.html',
   styleUrl: './page-finder.page.css',
 })

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, linkedSignal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -9,13 +9,9 @@ import { PageTagChecklistComponent } from '../components/page-tag-checklist.comp
 /** Says what an article is about, and so where it stands. Closes with all tags and their ticks. */
 @Component({
   selector: 'app-page-tags-picker',
-  imports: [ionic, PageTagChecklistComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, PageTagChecklistComponent, TranslatePipe],
   template: `
-    <app-vimbly-header
-      [otherTitle]="'website.editor.tags' | translate"
-      [unsavedChanges]="hasChanges()"
-      (checkForClose)="leave()"
-    />
+    <app-modal-head [title]="'website.editor.tags' | translate" />
     <ion-content>
       <app-page-tag-checklist
         [listAllTags]="tags()"

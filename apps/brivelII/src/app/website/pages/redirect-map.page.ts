@@ -1,7 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -17,9 +17,9 @@ import { createPage } from '../website.screens';
 /** Where old addresses of the club lead now. */
 @Component({
   selector: 'app-redirect-map',
-  imports: [ionic, AdvanceSelectOptionComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, AdvanceSelectOptionComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'website.redirects.title' | translate" />
+    <app-modal-head [title]="'website.redirects.title' | translate" />
     <ion-content>
       <p class="soft">{{ 'website.redirects.more' | translate }}</p>
       @if (edited(); as link) {

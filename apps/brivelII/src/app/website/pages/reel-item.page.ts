@@ -4,6 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -21,7 +22,7 @@ const DAY = 'yyyy-MM-dd';
 /** Decides on an item of the featured reel: its words, and until when it stands. It saves by itself. */
 @Component({
   selector: 'app-reel-item',
-  imports: [ionic, ContactRowComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactRowComponent, TranslatePipe],
   templateUrl: './reel-item.page.html',
   styles: `
     .until {

@@ -1,7 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -15,9 +15,9 @@ import { createPage } from '../website.screens';
 /** How search engines see the pages of the site. */
 @Component({
   selector: 'app-seo-review',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'website.seo.title' | translate" />
+    <app-modal-head [title]="'website.seo.title' | translate" />
     <ion-content>
       @for (row of rows(); track row.pageObj.uuid) {
         <article class="card">

@@ -18,6 +18,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { SiteImage } from '@common/wire/website';
@@ -32,6 +33,7 @@ import { WebImagesService } from '../data/web-images.service';
   selector: 'app-site-image-library',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkDrag,
     CdkDropList,
     DateTimePipe,

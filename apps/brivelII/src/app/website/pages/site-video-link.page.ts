@@ -1,4 +1,5 @@
 import { Component, computed, signal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -8,20 +9,9 @@ import { filmOf, type SiteFilm } from '../data/site-video';
 /** Takes the address of a film at YouTube or Vimeo. */
 @Component({
   selector: 'app-site-video-link',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1 class="clip">{{ 'website.images.addVideo' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'website.images.addVideo' | translate" />
     <ion-content>
       <ion-input
         autofocus

@@ -1,10 +1,10 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { fullName } from '@common/members';
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -13,9 +13,9 @@ import { SponsorsService } from '../data/sponsors.service';
 /** How a mail of the club looks with its sponsors below. */
 @Component({
   selector: 'app-sponsors-in-mail',
-  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
   template: `
-    <app-vimbly-header [otherTitle]="'website.sponsorPage.preview' | translate" />
+    <app-modal-head [title]="'website.sponsorPage.preview' | translate" />
     <ion-content>
       <p class="subject">{{ 'website.sponsorPage.subject' | translate: names() }}</p>
       <article class="card">

@@ -5,7 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -25,9 +25,9 @@ const least = 30;
 /** The first step of a club's monthly payments: who answers members, how much is taken, and of whom. */
 @Component({
   selector: 'app-auto-pay-setup',
-  imports: [ionic, MoneyPipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe, UserImageComponent],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'autoPay.setUp.title' | translate" />
+    <app-modal-head [title]="'autoPay.setUp.title' | translate" />
     <ion-content>
       <p>{{ 'autoPay.setUp.handlerText' | translate }}</p>
       <ion-list>

@@ -1,9 +1,9 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -20,7 +20,7 @@ const least = 30;
 /** Asks a person to agree to the club's monthly payments, or lets an administrator change those of a member. */
 @Component({
   selector: 'app-auto-pay',
-  imports: [ionic, DependantInEventComponent, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DependantInEventComponent, MoneyPipe, TranslatePipe],
   templateUrl: './auto-pay.page.html',
 })
 export class AutoPayModalComponent extends ModalScreen<{ updated: true } | ChangedMember[]> {

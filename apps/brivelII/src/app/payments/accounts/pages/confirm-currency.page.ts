@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -20,9 +20,9 @@ const BRITISH = [1000, 1015, 1002];
 /** In which country a club is, and in which money it is paid. */
 @Component({
   selector: 'app-confirm-currency',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'manageClub.confirmCurrency.heading' | translate" />
+    <app-modal-head [title]="'manageClub.confirmCurrency.heading' | translate" />
     <ion-content>
       <p>{{ 'manageClub.confirmCurrency.pleaseConfirm' | translate }}</p>
       <ion-list>

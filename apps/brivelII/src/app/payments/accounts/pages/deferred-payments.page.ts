@@ -2,8 +2,8 @@ import { Component, computed, inject, input } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** After a payment: what was paid, what is put off, and when that is taken. */
 @Component({
   selector: 'app-deferred-payments',
-  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, MoneyPipe, TranslatePipe],
   templateUrl: './deferred-payments.page.html',
   styleUrl: './deferred-payments.page.css',
 })

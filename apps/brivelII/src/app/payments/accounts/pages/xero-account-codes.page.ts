@@ -1,8 +1,8 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -27,14 +27,9 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
 /** Under which codes of the books the club's payments are written, or their fees. */
 @Component({
   selector: 'app-xero-account-codes',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header
-      [swipeClose]="false"
-      [unsavedChanges]="true"
-      [otherTitle]="(transFees() ? 'accounting.mapFees' : 'accounting.mapPayments') | translate"
-      (checkForClose)="closeChecked()"
-    />
+    <app-modal-head [title]="(transFees() ? 'accounting.mapFees' : 'accounting.mapPayments') | translate" />
     <ion-content>
       @if (rows().length) {
         <ion-list>
@@ -207,10 +202,6 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const key = this.transFees() ? 'feesGo' : 'paymentsGo';
     const message = this.language.text(`accounting.${key}`, { flow, account });
     return this.info.moreInfo(event, { heading: 'accounting.why', message });
-  }
-
-  protected async closeChecked(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   /** Fees come in pairs; and whoever forgot an account hears of it. */

@@ -1,5 +1,5 @@
 import { Component } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -8,9 +8,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** What has to be done in the accounting system before it is linked. */
 @Component({
   selector: 'app-xero-step-one',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'accounting.step.title' | translate" />
+    <app-modal-head [title]="'accounting.step.title' | translate" />
     <ion-content>
       <ol>
         <li>{{ 'accounting.step.menu' | translate }}</li>

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, DestroyRef, inject, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -12,9 +12,9 @@ const betweenLooks = 1000;
 /** The bank asks on a page of its own, which tells nobody what was answered. So the provider is asked. */
 @Component({
   selector: 'app-bank-check',
-  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'cardEntry.bank' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'cardEntry.bank' | translate" />
     <ion-content [scrollY]="false">
       <iframe [src]="address() | safe: 'resourceUrl'" [title]="'cardEntry.bank' | translate"></iframe>
     </ion-content>

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -12,7 +12,7 @@ import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-d
 /** Takes the details of a card. They go to the provider and are kept nowhere here. */
 @Component({
   selector: 'app-card-entry',
-  imports: [ionic, InvalidDirective, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, InvalidDirective, TranslatePipe],
   templateUrl: './card-entry.page.html',
   styleUrl: './card-entry.page.css',
 })

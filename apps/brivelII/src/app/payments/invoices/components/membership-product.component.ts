@@ -3,6 +3,7 @@ import { booleanAttribute, Component, computed, input, linkedSignal, output, sig
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -31,6 +32,7 @@ export interface TeamChoice {
   selector: 'app-membership-product-option',
   imports: [
     ionic,
+    ModalHeadComponent,
     NgTemplateOutlet,
     ContactLabelIconComponent,
     MoneyPipe,

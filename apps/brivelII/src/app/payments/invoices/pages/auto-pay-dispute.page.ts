@@ -1,9 +1,9 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -20,9 +20,9 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
 /** Objects to a monthly payment before it is taken. The club answers in a chat. */
 @Component({
   selector: 'app-auto-pay-dispute',
-  imports: [ionic, ContactInvoiceComponent, StatementHeadingPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ContactInvoiceComponent, StatementHeadingPipe, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="statement().linked | statementHeading" />
+    <app-modal-head [title]="statement().linked | statementHeading" />
     <ion-content>
       <p>{{ 'autoPay.dispute.intro' | translate }}</p>
       @if (selectedAnother()) {

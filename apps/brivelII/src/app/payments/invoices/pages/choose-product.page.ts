@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
@@ -24,7 +24,7 @@ const titles: Record<number, ProductInput> = {
 /** The club's products of one kind, of which an event sells some. */
 @Component({
   selector: 'app-choose-product',
-  imports: [ionic, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],
   templateUrl: './choose-product.page.html',
 })
 export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: number[] }> {

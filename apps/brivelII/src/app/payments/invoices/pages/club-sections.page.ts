@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input, linkedSignal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -12,9 +12,9 @@ type Use = 'shown' | 'hidden' | 'excluded';
 /** Which of the club's sections a table shows, and whose players it leaves out. */
 @Component({
   selector: 'app-club-sections',
-  imports: [ionic, ContactLabelIconComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'clubSections.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'clubSections.title' | translate" />
     <ion-content>
       <p class="soft">{{ 'clubSections.explain' | translate }}</p>
       <ion-list>

@@ -5,7 +5,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -37,12 +37,12 @@ interface BasketLine extends BasketEntry, Chosen {
   selector: 'app-confirm-payments',
   imports: [
     ionic,
+    ModalHeadComponent,
     ContactInvoiceComponent,
     DependantInEventComponent,
     MoneyPipe,
     NgComponentOutlet,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './confirm-payments.page.html',
   styles: `

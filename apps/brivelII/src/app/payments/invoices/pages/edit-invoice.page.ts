@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
@@ -14,9 +14,9 @@ type Field = 'cardCost' | 'cashCost';
 /** Changes what one invoice asks. */
 @Component({
   selector: 'app-edit-invoice',
-  imports: [ionic, CurrencySymbolPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, CurrencySymbolPipe, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="header() | translate" [swipeClose]="false" />
+    <app-modal-head [title]="header() | translate" />
     <ion-content>
       <p>{{ message() }}</p>
       @for (field of fields; track field) {

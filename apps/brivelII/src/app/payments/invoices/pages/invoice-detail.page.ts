@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -16,7 +17,7 @@ import { printElement } from '../data/print-element';
 /** An invoice to read, print and keep. */
 @Component({
   selector: 'app-invoice-detail',
-  imports: [ionic, DateTimePipe, MoneyPipe, ClubCrestComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, MoneyPipe, ClubCrestComponent, TranslatePipe],
   templateUrl: './invoice-detail.page.html',
   styleUrl: './invoice-detail.page.css',
 })

@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { instalmentNumber } from '@common/invoices';
@@ -12,9 +12,9 @@ import type { TakenAs } from '../data/invoice-options.service';
 /** Which instalments the club has received. */
 @Component({
   selector: 'app-mark-instalments-paid',
-  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, MoneyPipe, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="header() | translate" [swipeClose]="false" />
+    <app-modal-head [title]="header() | translate" />
     <ion-content>
       <p>{{ message() }}</p>
       <ion-list>

@@ -16,6 +16,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -38,6 +39,7 @@ const MOST_TILT = 9;
   selector: 'app-membership-cards',
   imports: [
     ionic,
+    ModalHeadComponent,
     ClubCrestComponent,
     DateTimePipe,
     DependantInEventComponent,

@@ -1,4 +1,5 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -9,20 +10,9 @@ import { productPicture } from '../../products/data/product-picture';
 /** Which of the club's passes somebody looks after. */
 @Component({
   selector: 'app-pass-filter-modal',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1>{{ 'teamPayments.passPage.select' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'teamPayments.passPage.select' | translate" />
     <div class="page">
       <p>{{ 'teamPayments.passPage.which' | translate }}</p>
       <ion-list>

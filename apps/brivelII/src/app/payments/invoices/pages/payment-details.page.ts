@@ -1,3 +1,4 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -8,7 +9,6 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -33,13 +33,13 @@ import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments
   selector: 'app-payment-details',
   imports: [
     ionic,
+    ModalHeadComponent,
     AutoPayBadgeComponent,
     ContactInvoiceComponent,
     DateTimePipe,
     MoneyPipe,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './payment-details.page.html',
   styles: `

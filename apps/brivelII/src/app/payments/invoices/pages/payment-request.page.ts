@@ -5,8 +5,8 @@ import { RightsService } from '@app/session/data/rights.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -31,9 +31,9 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
 /** What managers charge for, in a few taps: fees, tickets, fines, memberships, goods and donations. */
 @Component({
   selector: 'app-payment-request',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'quickLinks.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'quickLinks.title' | translate" />
     <ion-content>
       @for (entry of entries; track entry.kind) {
         <section class="card">

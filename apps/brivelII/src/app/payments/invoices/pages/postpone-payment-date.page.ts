@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -9,9 +9,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** When a monthly payment is taken, for all that is in it. */
 @Component({
   selector: 'app-postpone-payment-date',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [swipeClose]="false" [otherTitle]="'autoPay.postpone.title' | translate" />
+    <app-modal-head [title]="'autoPay.postpone.title' | translate" />
     <ion-content>
       <p>{{ 'autoPay.changeDate' | translate }}</p>
       <h2 class="head">{{ 'autoPay.postpone.due' | translate }}</h2>

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -10,9 +10,9 @@ import type { Refused } from '../data/refusals';
 /** Why something with the club's money isn't possible, and who or what can help. */
 @Component({
   selector: 'app-sorry-page',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="refused().title | translate" [swipeClose]="false" />
+    <app-modal-head [title]="refused().title | translate" />
     <div class="empty">
       <ion-icon name="pricetag-outline" aria-hidden="true" />
       <h2>{{ 'sorry.' + reason() + '.title' | translate }}</h2>

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ConcessionType } from '@common/wire/payments/products';
@@ -8,9 +8,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** For whom a product costs less: a reason that the club knows, or a new one. Closes with its name. */
 @Component({
   selector: 'app-choose-concession',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'productEditor.chooseConcession' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'productEditor.chooseConcession' | translate" />
     <ion-content>
       @if (allConcessions().length) {
         <ion-list>

@@ -2,7 +2,7 @@ import { Component, computed, inject, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -14,9 +14,9 @@ import { ClubProductsService } from '../data/club-products.service';
 /** For whom the club asks for less, whatever it sells. */
 @Component({
   selector: 'app-concession-list',
-  imports: [ionic, KnownComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'concessionList.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'concessionList.title' | translate" />
     <ion-content>
       <p class="soft">{{ 'concessionList.explain' | translate }}</p>
       <app-known [of]="known()" none="concessionList.none" (again)="list.reload()" />

@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -12,9 +12,9 @@ import { ClubProductsService } from '../data/club-products.service';
 /** Sells in one season what the club sold in another. Closes with "reload" once that is done. */
 @Component({
   selector: 'app-copy-products',
-  imports: [ionic, KnownComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'copyProducts.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'copyProducts.title' | translate" />
     <ion-content>
       @if (skipped(); as skipped) {
         <h2>{{ 'copyProducts.complete' | translate }}</h2>

@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -15,13 +15,12 @@ type Edge = 'startTimestamp' | 'endTimestamp';
 /** A year of the club: when it is, and who sees it already. */
 @Component({
   selector: 'app-create-edit-season-modal',
-  imports: [ionic, ExplainComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ExplainComponent, TranslatePipe],
   template: `
-    <app-vimbly-header
-      [otherTitle]="
+    <app-modal-head
+      [title]="
         (isNew() ? 'manageClub.clubSeason.defineSeason' : 'manageClub.clubSeason.editSeason') | translate
       "
-      [swipeClose]="false"
     />
     <ion-content>
       @if (isNew()) {

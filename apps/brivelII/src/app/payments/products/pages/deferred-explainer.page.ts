@@ -1,7 +1,7 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -12,7 +12,7 @@ import { deferredLimits } from '../products.screens';
 /** How payments are put off: for members, and for who sets the limits. */
 @Component({
   selector: 'app-deferred-payments-explainer',
-  imports: [ionic, DeferredDrawingComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, DeferredDrawingComponent, TranslatePipe],
   templateUrl: './deferred-explainer.page.html',
   styleUrl: './deferred-explainer.page.css',
 })

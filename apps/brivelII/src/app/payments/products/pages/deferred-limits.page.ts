@@ -1,8 +1,8 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, linkedSignal, resource } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -15,9 +15,9 @@ const USUAL = { limit: 30, days: 60 };
 /** How much members can put off, and for how long. */
 @Component({
   selector: 'app-deferred-limits-modal',
-  imports: [ionic, NumberInputComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, NumberInputComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'deferred.limits' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'deferred.limits' | translate" />
     <ion-content>
       @if (latest.isLoading()) {
         <ion-skeleton-text />

@@ -1,5 +1,5 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
@@ -9,9 +9,9 @@ import { PassDetailsComponent } from '../components/pass-details.component';
 /** All about one pass, over other pages. */
 @Component({
   selector: 'app-pass-view',
-  imports: [ionic, PassDetailsComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, PassDetailsComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'pass.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'pass.title' | translate" />
     <ion-content>
       <app-pass-details
         [pass]="pass()"

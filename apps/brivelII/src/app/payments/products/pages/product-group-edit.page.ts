@@ -3,7 +3,7 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -24,7 +24,7 @@ const SHORTEST = 3;
 /** Several products that members see as one. */
 @Component({
   selector: 'app-product-group-edit',
-  imports: [ionic, NgTemplateOutlet, ProductImagesComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, NgTemplateOutlet, ProductImagesComponent, TranslatePipe],
   templateUrl: './product-group-edit.page.html',
   styleUrl: './product-steps.css',
 })

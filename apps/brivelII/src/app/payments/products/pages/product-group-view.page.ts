@@ -1,6 +1,6 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { planTotal } from '@common/invoices';
@@ -15,9 +15,9 @@ import { productPurchase, type PurchaseResult } from '../products.screens';
 /** The products of a group, of which a member chooses one. */
 @Component({
   selector: 'app-product-group-view',
-  imports: [ionic, MoneyPipe, ProductGalleryComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, MoneyPipe, ProductGalleryComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="productGroup().heading" [swipeClose]="false" />
+    <app-modal-head [title]="productGroup().heading" />
     <ion-content>
       @if (productGroup().clubMedia; as media) {
         <app-product-gallery [clubMedias]="[media]" [name]="productGroup().heading" />

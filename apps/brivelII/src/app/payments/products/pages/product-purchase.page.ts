@@ -12,7 +12,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -40,12 +40,12 @@ import type { PurchaseResult } from '../products.screens';
   selector: 'app-product-purchase-modal',
   imports: [
     ionic,
+    ModalHeadComponent,
     LongTextComponent,
     MoneyPipe,
     ProductGalleryComponent,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './product-purchase.page.html',
   styleUrl: './product-purchase.page.css',

@@ -1,8 +1,8 @@
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -13,9 +13,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** For which season members say whether they go on, and from which day on somebody counts as grown up. */
 @Component({
   selector: 'app-season-opt-in-settings',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'seasonOptInSettings.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'seasonOptInSettings.title' | translate" />
     <ion-content>
       <ion-select
         labelPlacement="stacked"
