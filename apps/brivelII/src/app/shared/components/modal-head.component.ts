@@ -13,7 +13,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       <ion-toolbar>
         <ng-content />
         <ion-title>
-          <h1>{{ title() }}</h1>
+          <h1 class="clip">{{ title() }}</h1>
         </ion-title>
         <ion-buttons slot="end">
           <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="turnBack()">
