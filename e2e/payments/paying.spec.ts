@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { providerOf } from '../../apps/server/src/payments/checkout/provider';
 import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
+import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
@@ -20,13 +21,10 @@ function clear(world: World) {
   }
 }
 
-function ask(world: World, title: string, people: string[]): Invoice[] {
-  const session = new Session(
-    world,
-    world.personNamed('Gwenllian Prys-Abercrombie').userAccountId,
-    'saltmarsh',
-  );
-  const product = [...shopOf(world)('saltmarsh').products.values()].find((one) => one.title === title)!;
+function ask(world: World, title: string, people: string[], club = 'saltmarsh'): Invoice[] {
+  const { userAccountId: by } = world.members(club).find(({ administrator }) => administrator)!;
+  const session = new Session(world, by, club);
+  const product = [...shopOf(world)(club).products.values()].find((one) => one.title === title)!;
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = product;
   return people.flatMap((name) => {
     const { userAccountId } = world.personNamed(name);
@@ -156,4 +154,30 @@ test('a plan in instalments asks for one at a time', async ({ page, server }) =>
   await expect(due).toHaveCount(0);
   await expect(page.getByRole('heading', { name: 'Upcoming payments' })).toBeVisible();
   await expect(page.locator('app-contact-invoice')).toHaveCount(2);
+});
+
+test.describe('in a club that collects every month', () => {
+  test.use({ club: 'tern' });
+
+  test('what is paid early isn’t taken again, and a failure isn’t “nothing”', async ({ page, server }) => {
+    statementsOf(server.world);
+    ask(server.world, 'Match fee', ['Noor Haddad'], 'tern');
+    ask(server.world, 'Water bottle', ['Noor Haddad'], 'tern');
+    await page.goto('/app/payments');
+    const tab = page.locator('ion-segment-button', { hasText: 'AutoPay' });
+    await tab.click();
+    const month = page.locator('.month', { hasText: 'OUTSTANDING' });
+    await expect(month).toContainText('£14.50');
+    await month.click();
+    const fee = page.locator('app-contact-invoice', { hasText: 'Match fee' }).first();
+    await fee.getByRole('button', { name: /^More about/ }).click();
+    await payByCard(page);
+    await expect(month).toContainText('£6.50');
+
+    for (let again = 0; again < 2; again++) server.trouble('autoPayStatements', { refuse: 'Not today' });
+    await page.reload();
+    await tab.click();
+    await expect(page.getByText('couldn’t be loaded')).toBeVisible();
+    await expect(page.getByText('Nothing will be taken')).toHaveCount(0);
+  });
 });

@@ -1,6 +1,7 @@
 import {
   Component,
   computed,
+  DestroyRef,
   effect,
   inject,
   input,
@@ -53,6 +54,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { lacksTicket } from '../data/invited';
 
 const BLOCK = 80;
+const SECOND_LOOK = 3000;
 
 /** Who is there: one tap a person, for one event or for several trainings at the same time. */
 @Component({
@@ -204,8 +206,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await markAll.call(this.register, shown(), isMarked);
   });
 
+  private secondLook?: ReturnType<typeof setTimeout>;
+
   constructor() {
     super();
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.secondLook));
     void this.book.whole();
     effect(() => {
       const id = Number(this.eventFixtureId());
@@ -475,8 +480,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private async paymentCheck(eventFixtureId: number): Promise<void> {
     void this.toasts.presentToast('events.attendance.paymentInfo');
     await this.settlement.gotAutoPay(this.club());
-    if (await this.events.checkPaymentData({ eventFixtureId })) {
-      void this.toasts.presentToast('events.attendance.paymentLoaded');
-    }
+    if (!(await this.events.checkPaymentData({ eventFixtureId }, true))) return;
+    void this.toasts.presentToast('events.attendance.paymentLoaded');
+    // Somebody may be paying at the gate.
+    if (!this.withoutTicket().length) return;
+    const again = () => void this.events.checkPaymentData({ eventFixtureId }, true);
+    this.secondLook = setTimeout(again, SECOND_LOOK);
   }
 }
