@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { asName, type Letter, writeTo } from './letters';
+import { type Addressed, asName, type Letter, writeTo } from './letters';
 import { World } from './world';
 
-const letter: Letter<{ what: string }> = {
+const letter: Letter<Addressed & { what: string }> = {
   en: ({ name, what, children }) => ({ subject: what, text: `Hello ${name}, for ${children.join()}` }),
   es: ({ name, what, children }) => ({ subject: what, text: `Hola, ${name}, para ${children.join()}` }),
 };

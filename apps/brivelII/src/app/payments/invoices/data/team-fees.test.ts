@@ -18,7 +18,7 @@ it('has a club owed the same by its list as by its sum, with who has left and wi
   const gone = world.members('saltmarsh').findIndex((member) => member.userAccountId === one.userAccountId);
   world.members('saltmarsh').splice(gone, 1);
   const line = { ...other.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };
-  const credit = { amount: 500, paymentType: 'CREDIT', invoiceProducts: [line] } as const;
+  const credit = { amount: 500, paymentType: 'CREDIT' as const, invoiceProducts: [line] };
   ledger.add([{ ...other, ...credit, stripeInvoiceId: 1 }]);
   enter('saltmarsh');
   const fees = (await TestBed.inject(TeamFeesService).fees(WHOLE_CLUB)) || [];
