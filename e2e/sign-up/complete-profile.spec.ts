@@ -1,3 +1,4 @@
+import { shownWith } from '@common/sight';
 import { setPassword } from '../../apps/server/src/sign-up/accounts';
 import { Contacts } from '../../apps/server/src/contacts/records';
 import type { Account, Member, World } from '../../apps/server/src/world';
@@ -32,7 +33,8 @@ test('a new member tells the club about herself, once', async ({ page, server })
 
   // What comes in meanwhile changes nothing that was typed.
   const member = server.world.membership(club, person(server.world, 'Noor').userAccountId) as Member;
-  server.push('activateUser', club, { contact: new Contacts(server.world, club).contact(member) });
+  const known = new Contacts(server.world, club).contact(member);
+  server.push('activateUser', club, { contact: shownWith({ details: true, personal: true }, known) });
   await next.click();
   await expect(page.getByRole('heading', { name: 'Complete your profile' })).toBeHidden();
   expect(person(server.world, 'Noor')).toMatchObject({

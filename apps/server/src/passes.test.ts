@@ -68,7 +68,7 @@ it('lets a link do only what it is for, in its club and for its time', async () 
   });
   const form = own.userData[0].identifier;
   expect((await ask(form, 'initUser')).user.voucherAdministrator).toBe(false);
-  expect(await ask(form, 'clubAdmin', { targetUserAccountId: noor, action: 'add' })).toMatch(/Only admin/);
+  expect(await ask(form, 'clubAdmin', { targetUserAccountId: noor, action: 'add' })).toBe(no);
   const { contacts } = await ask(form, 'syncAddressBook', { syncTimestamp: -1 });
   const reached = contacts.filter(({ email }: { email: string }) => email).length;
   expect(reached).toBeLessThan(5);

@@ -22,6 +22,20 @@ const drawing: Method[] = [
 /** Of what belongs to the account and not to one club, all that the app needs to start. */
 const start: Method[] = ['initUser', 'syncAddressBook'];
 
+/** What the club's form asks. */
+const form: Method[] = [
+  ...start,
+  'getUserActions',
+  'getDravoVoucher',
+  'getContacts',
+  'getContactLabels',
+  'latestClubSeason',
+  'getStripeClubProducts',
+  'clubRegistrationOptions',
+  'answerRegistrationOption',
+  'updateProfile',
+];
+
 /** What the pages of a club's website show. */
 const site: Method[] = [...drawing, 'findSitesPages', 'findFeatures', 'getDravoVoucher', 'syncAddressBook'];
 
@@ -43,7 +57,8 @@ export function admits(pass: Pass, method: string, asked: string, audience: Audi
   // Before the app knows the clubs it can't name one.
   if (method === 'initUser') return isPersonal(pass);
   if (club && club !== asked) return false;
-  if (isPersonal(pass)) {
+  if (purpose === 'registration') return form.includes(method as Method);
+  if (purpose === 'assume') {
     return start.includes(method as Method) || audience === 'member' || audience === 'waiting';
   }
   if (purpose && purpose !== 'render') return false;

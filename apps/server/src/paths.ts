@@ -4,7 +4,7 @@ import { socketPath } from '@common/wire/connection';
 import type { Answering } from './answering';
 import { areas } from './areas';
 import { type Connection, parse } from './connections';
-import { File, type PathRequest, Redirect, Refusal, StatusRefusal } from './handlers';
+import { File, type PathRequest, Redirect, Refusal, Session, StatusRefusal } from './handlers';
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
@@ -38,15 +38,16 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       const fields = fieldsOf(request.headers['content-type'] ?? '', body);
       const who = { ...Object.fromEntries(query), ...fields };
       const [, bearer = ''] = /^Bearer (.+)$/.exec(request.headers.authorization ?? '') ?? [];
-      const userId = world.ownerOf(bearer || who['userHash'] || '');
-      const origin = `http://${request.headers.host}`;
+      const credential = bearer || who['userHash'] || '';
+      const userId = world.ownerOf(credential);
+      const pass = world.passFor(bearer);
       await answerPath(response, pathname, path.answer, request.headers, {
         query,
         fields,
         body,
         userId,
-        pass: world.passFor(bearer),
-        origin,
+        pass,
+        session: (club) => new Session(world, userId, club, undefined, credential, pass),
         language: request.headers['accept-language']?.startsWith('es') ? 'es' : 'en',
         rest: path.rest,
       });

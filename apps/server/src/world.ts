@@ -134,7 +134,7 @@ export class World {
   /** What an area does when somebody is no longer in a club. */
   readonly followLeaving: ((club: string, userAccountId: number) => void)[] = [];
 
-  /** Where the app is served, for links in mails. Set by the server. */
+  /** Where the app is served. Set by the server: no request is believed in this. */
   origin = '';
 
   private readonly key: string;

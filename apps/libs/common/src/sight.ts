@@ -11,6 +11,12 @@ import {
 import { isTreasurer, seesAllDetails } from './rights';
 import type { Contact, ContactAddress, ContactLabel } from './wire/contacts';
 
+/**
+ * A record as the server keeps it. No reply and no push takes one: only what says who may see what of it makes one that
+ * can be sent.
+ */
+export type Unseen<Record extends { unseen?: never }> = Omit<Record, 'unseen'> & { unseen: true };
+
 /** How much one member is told of another. */
 export interface Sight {
   /** Addresses, phone numbers, and what the club notes. */
@@ -31,7 +37,10 @@ const privateFields = [
  * administrators of everybody. Treasurers also need ages, those of a section in their section, and so do managers for
  * players whom they pick from other teams of their section.
  */
-export function sightOf(me: Contact, labels: ReadonlyMap<number, ContactLabel>): (contact: Contact) => Sight {
+export function sightOf(
+  me: Unseen<Contact>,
+  labels: ReadonlyMap<number, ContactLabel>,
+): (contact: Unseen<Contact>) => Sight {
   const { userAccountId, addressBookId, addressLabels } = me;
   // An aunt who doesn't answer for a child sees no more of it than others.
   const kin = [me.dependants, me.guardians].flatMap((relations) =>
@@ -59,7 +68,11 @@ export function sightOf(me: Contact, labels: ReadonlyMap<number, ContactLabel>):
 }
 
 /** A member as somebody may know them. */
-export function shownWith({ details, personal }: Sight, contact: Contact): Contact {
+export function shownWith(
+  { details, personal }: Sight,
+  { unseen, ...contact }: Unseen<Contact> | Contact,
+): Contact {
+  void unseen;
   const known = details ? contact : withoutDetails(contact);
   if (personal) return known;
   return { ...known, dob: null, gender: '', occupation: '', ageGroup: ageGroupOf(contact) };

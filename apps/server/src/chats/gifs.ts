@@ -1,4 +1,5 @@
 import { File, type Paths, Refusal } from '../handlers';
+import type { World } from '../world';
 
 /** What people look for, and the sign that moves for it. */
 const moving: Record<string, [sign: string, words: string]> = {
@@ -25,8 +26,8 @@ const moving: Record<string, [sign: string, words: string]> = {
 };
 
 /** Stands in for the service that finds moving pictures. */
-export const gifPaths: Paths = {
-  'GET /outside/gifs/v1/gifs/search': ({ query, origin }) => {
+export const gifPaths = (world: World): Paths => ({
+  'GET /outside/gifs/v1/gifs/search': ({ query }) => {
     const wanted = (query.get('q') ?? '').trim().toLowerCase().split(/\s+/);
     const found = Object.entries(moving).filter(([, [, words]]) =>
       wanted.some((word) => words.includes(word)),
@@ -35,7 +36,7 @@ export const gifPaths: Paths = {
     return {
       data: found.slice(from, from + Number(query.get('limit') ?? 14)).map(([name, [, words]]) => ({
         title: `${words.split(' ').slice(0, 2).join(' ')} GIF`,
-        images: { downsized_medium: { url: `${origin}/outside/gifs/media/${name}/giphy.gif` } },
+        images: { downsized_medium: { url: `${world.origin}/outside/gifs/media/${name}/giphy.gif` } },
       })),
     };
   },
@@ -44,7 +45,7 @@ export const gifPaths: Paths = {
     if (!sign) throw new Refusal('There is no such picture');
     return new File('image/svg+xml', draw(sign));
   },
-};
+});
 
 const draw = (
   sign: string,

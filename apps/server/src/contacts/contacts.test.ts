@@ -123,8 +123,9 @@ it('changes with what somebody signs in elsewhere, too, only when they confirm i
   signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
   expect(noor.mobiles).toEqual(given);
 
-  // Who is in this club only is in its care.
+  // Whom the club entered, and who never signed in, is in its care.
   const wren = id('Wren Ito');
+  world.accounts.get(wren)!.registered = -1;
   for (const { club } of world.clubsOf(wren)) if (club !== 'saltmarsh') world.leave(club, wren);
   const mobiles = [{ number: '+447700900998', mobileVerified: false }];
   await ask(administrator, 'updateProfile', {

@@ -1,105 +1,97 @@
 import { isLive } from '@common/members';
+import { labelWriters } from '@common/writers';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { calendarFile } from '../events/calendar-file';
-import { allow, type Handlers, insist, type Session } from '../handlers';
-import { mayEditSite } from '../website/rights';
+import { isNone } from '../doors';
+import { allow, type Guarded, insist, type Session } from '../handlers';
+import { writable } from '../writing';
+import { label } from './doors';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 
-/** What webmasters may send of any team. The app names who asks in each request. */
-const siteFields = new Set(['sitesData', 'userAccountId']);
-
-export const labelHandlers: Handlers<ContactsMethods> = {
+export const labelHandlers: Guarded<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club }) => ({ contactLabels: labelsOf(world, club) })),
 
-  saveUpdateContactLabel: ({ contactLabelId, ...fields }, session) => {
-    const { world, club, clubRecord } = session;
-    const known = contactLabelId && contactLabelId > 0 ? find(session, contactLabelId) : undefined;
-    const above = fields.parentContactLabelId ?? 0;
-    const isSite = !!known && Object.keys(fields).every((name) => siteFields.has(name));
-    insist(
-      session.administrator ||
-        session.manages(known?.contactLabelId ?? above) ||
-        (isSite && mayEditSite(world, club, session.userId)),
+  saveUpdateContactLabel: ({ contactLabelId, ...asked }, session) => {
+    const { world, club, clubRecord, rights } = session;
+    const known = isNone(contactLabelId) ? undefined : label(session, contactLabelId, 'see');
+    const above = isNone(asked.parentContactLabelId)
+      ? undefined
+      : label(session, asked.parentContactLabelId, 'see');
+    // A new one is its maker's to describe, below what they look after.
+    const manages = session.manages((known ?? above)?.contactLabelId ?? 0);
+    const fields = writable(
+      asked as Partial<ContactLabel>,
+      labelWriters,
+      (who) => (who === 'manager' || !known ? manages || rights.setsUpClub : rights[who]),
       'Only managers of this group may do this',
     );
     const name = fields.name ?? known?.name ?? '';
     insist(name.trim(), 'A team or group needs a name');
-    const parent = above > 0 ? find(session, above) : undefined;
-    insist(!known || !isUnder(session, above, known.contactLabelId), 'A group can’t stand under itself');
+    insist(
+      !known || !above || !isUnder(session, above.contactLabelId, known.contactLabelId),
+      'A group can’t stand under itself',
+    );
 
+    const parentId = above?.contactLabelId ?? 0;
     const kind = fields.displayTeam ? 'team' : fields.displayAddressBook ? 'section' : 'group';
-    const id = known?.contactLabelId ?? world.addTeam({ club, name, kind, parentId: above }).teamId;
+    const id = known?.contactLabelId ?? world.addTeam({ club, name, kind, parentId }).teamId;
     const before = known ?? {
       ...plainLabel(id, clubRecord.addressBookId, name, id),
       createdDateTimestamp: Date.now(),
     };
-    const section = parent?.displayAddressBook ? parent.contactLabelId : parent?.parentSectionContactLabelId;
+    const section = above?.displayAddressBook ? above.contactLabelId : above?.parentSectionContactLabelId;
     const moved =
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: section ?? 0 };
-    const own = { name, contactLabelId: id, addressBookId: clubRecord.addressBookId };
-    const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, ...own });
-    const isPlaced = known && above > 0 && fields.orderIndex !== undefined;
+    const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, name });
+    const isPlaced = known && above && fields.orderIndex !== undefined;
     return { contactLabel, ...(isPlaced && { contactLabels: place(session, contactLabel) }) };
   },
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {
-    insist(session.administrator, 'Only administrators may do this');
-    const label = find(session, contactLabelId);
-    return { contactLabels: place(session, { ...label, parentContactLabelId, orderIndex }) };
+    const moved = label(session, contactLabelId, 'setUp');
+    const parentId = isNone(parentContactLabelId)
+      ? 0
+      : label(session, parentContactLabelId, 'see').contactLabelId;
+    return { contactLabels: place(session, { ...moved, parentContactLabelId: parentId, orderIndex }) };
   },
 
   deleteContactLabel: ({ contactLabelId }, session) => {
     const { world, club } = session;
-    insist(session.administrator, 'Only administrators may do this');
-    const label = find(session, contactLabelId);
+    const gone = label(session, contactLabelId, 'setUp');
+    const id = gone.contactLabelId;
     const childLabels = labelsOf(world, club).filter(
-      (other) => isLive(other) && other.parentContactLabelId === contactLabelId,
+      (other) => isLive(other) && other.parentContactLabelId === id,
     );
     if (childLabels.length) return { childLabels };
-    keepLabel(session, { ...label, deletedDate: Date.now() });
-    world.teams.delete(contactLabelId);
+    keepLabel(session, { ...gone, deletedDate: Date.now() });
+    world.teams.delete(id);
     for (const member of world.members(club)) {
-      const roles = member.roles.filter(({ teamId }) => teamId !== contactLabelId);
+      const roles = member.roles.filter(({ teamId }) => teamId !== id);
       if (roles.length < member.roles.length) Object.assign(member, { roles, edited: Date.now() });
     }
-    return { deletedContactLabelIds: [contactLabelId] };
+    return { deletedContactLabelIds: [id] };
   },
 
-  showMembershipSeason: ({ contactLabelId }, session) => {
-    insist(session.administrator, 'Only administrators may do this');
-    return { contactLabel: find(session, contactLabelId) };
-  },
+  showMembershipSeason: ({ contactLabelId }, session) => ({
+    contactLabel: label(session, contactLabelId, 'setUp'),
+  }),
 
   getTeamCalendar: ({ contactLabelId }, session) => {
-    const { world, club, userId, administrator } = session;
-    find(session, contactLabelId);
-    const family = world.members(club).filter((member) => session.speaksFor(member.userAccountId));
-    const isTheirs = family.some(({ roles }) => roles.some(({ teamId }) => teamId === contactLabelId));
-    insist(
-      administrator || isTheirs || world.manages(club, userId, contactLabelId),
-      'You are not on this team',
-    );
-    const url = calendarFile(session, contactLabelId);
+    const url = calendarFile(session, label(session, contactLabelId, 'follow').contactLabelId);
     insist(url, 'Team has no ics file');
     return { url };
   },
 };
 
-function find({ world, club }: Session, contactLabelId: number): ContactLabel {
-  const label = labelsOf(world, club).find((known) => known.contactLabelId === contactLabelId);
-  insist(label, 'There is no such team or group');
-  return label;
-}
-
 /** Puts a label in its place among its siblings, which make room. */
-function place(session: Session, label: ContactLabel): ContactLabel[] {
-  const { contactLabelId, parentContactLabelId, orderIndex } = label;
+function place(session: Session, moved: ContactLabel): ContactLabel[] {
+  const { contactLabelId, parentContactLabelId, orderIndex } = moved;
   const siblings = labelsOf(session.world, session.club)
     .filter((other) => isLive(other) && !other.archiveSeasonId && other.contactLabelId !== contactLabelId)
     .filter((other) => other.parentContactLabelId === parentContactLabelId)
     .sort((a, b) => a.orderIndex - b.orderIndex);
-  siblings.splice(orderIndex, 0, label);
+  siblings.splice(orderIndex, 0, moved);
   return siblings.map((other, index) => keepLabel(session, { ...other, orderIndex: index }));
 }
 

@@ -1,6 +1,8 @@
 import { countries } from '@common/countries';
 import { isWaiting, readPosition } from '@common/members';
 import { setsUpClub } from '@common/rights';
+import { addressWriters } from '@common/writers';
+import { shownWith, type Unseen } from '@common/sight';
 import type {
   Contact,
   ContactAddress,
@@ -18,30 +20,14 @@ import { keepText } from '../registration/questions';
 import { linkFor } from '../passes';
 import { checkPassword } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
-import { Contacts, View } from './records';
+import { writable } from '../writing';
+import { Contacts, tellOf, View } from './records';
 import { putOn, rolesOf } from './roles';
 import { decisionLetters } from './letters';
-import { changeSignIn } from './sign-in-changes';
+import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf } from './state';
 
 const HOUR = 3_600_000;
-
-/** What decides about a member's rights and money is for administrators, whoever sends it. */
-const administratorsOnly = [
-  'clubAccesses',
-  'isWebmaster',
-  'autoPayLimit',
-  'autoPayerId',
-] as const satisfies (keyof ContactAddress)[];
-/** And this for those who manage the member. */
-const managersOnly = [
-  'acceptedById',
-  'inactive',
-  'waitingData',
-  'deleted',
-  'notes',
-  'contactAccount',
-] as const satisfies (keyof ContactAddress)[];
 
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
@@ -150,25 +136,24 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       inactive: inactive === true ? Date.now() : -1,
       contactAccount: account.registered === -1,
     });
-    return { contact: new Contacts(world, club).contact(member) };
+    return { contact: new View(session).member(member) };
   },
 
   resendInvite: ({ targetUserAccountId }, session) => {
-    const { world, club } = session;
     const { member, contact, view } = target(session, targetUserAccountId);
     insist(view.decides(contact), 'You may not invite this member');
     const { invitationDateTimestamp } = contact.address;
     if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
     insist(invite(session, targetUserAccountId), 'That did not seem to be a phone number');
     change(session, member, { invitationDateTimestamp: Date.now() });
-    return { contact: new Contacts(world, club).contact(member) };
+    return { contact: new View(session).member(member) };
   },
 
   deleteContact: ({ targetUserAccountId }, session) => {
     const { contact, view } = target(session, targetUserAccountId);
     insist(view.decides(contact), 'You may not delete this member');
     insist(!isLastAdministrator(session, targetUserAccountId), 'A club needs an administrator');
-    return { deletedContact: removeMember(session, contact) };
+    return { deletedContact: view.show(removeMember(session, contact)) };
   },
 
   updateProfile: allow('waiting', (update, session) =>
@@ -202,7 +187,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const last = action === 'remove' && isLastAdministrator(session, targetUserAccountId);
     insist(!last, 'A club needs an administrator');
     Object.assign(member, { administrator: action === 'add', edited: Date.now() });
-    return { contact: new Contacts(session.world, session.club).contact(member) };
+    return { contact: new View(session).member(member) };
   },
 
   /** Whoever writes for the website asks whether the one who holds a text is still there. */
@@ -242,7 +227,7 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
     title,
     createdDateTimestamp,
   }));
-  return { ...contact, dravoVouchers };
+  return { ...shownWith({ details: true, personal: true }, contact), dravoVouchers };
 }
 
 /** Somebody in the club whom the asking person may know of. */
@@ -256,9 +241,9 @@ export function target(session: Session, userAccountId: number) {
 }
 
 /** Takes somebody out of the club, which remembers them as they were. */
-export function removeMember({ world, club }: Session, contact: Contact): Contact {
+export function removeMember({ world, club }: Session, contact: Unseen<Contact>): Unseen<Contact> {
   const now = Date.now();
-  const deletedContact: Contact = {
+  const deletedContact: Unseen<Contact> = {
     ...contact,
     deleted: now,
     lastEditedTimestamp: now,
@@ -274,9 +259,8 @@ export function removeMember({ world, club }: Session, contact: Contact): Contac
 function tellAdministrators(session: Session, member: Member): void {
   const { world, club } = session;
   const administrators = world.members(club).filter(({ administrator }) => administrator);
-  const contact = new Contacts(world, club).contact(member);
   const ids = administrators.map(({ userAccountId }) => userAccountId);
-  session.push('activateUser', { contact }, ids);
+  tellOf(session, 'activateUser', member, ids);
 }
 
 function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {
@@ -358,12 +342,12 @@ function updateWhole(update: ProfileUpdate, session: Session) {
     userAccountId: contact.userAccountId,
     ...(own ? { lastEdited: edited } : { targetUserAccountId: contact.userAccountId }),
     ...(toConfirm && { toConfirm }),
-    contacts: [view.show(new Contacts(world, club).contact(member))],
+    contacts: [new View(session).member(member)],
   };
 }
 
 /** Oneself, one's children, and whom the club entered while they have not signed up. */
-function mayEdit(session: Session, view: View, contact: Contact): boolean {
+function mayEdit(session: Session, view: View, contact: Unseen<Contact>): boolean {
   const isOpen = contact.address.contactAccount && view.decides(contact);
   return session.speaksFor(contact.userAccountId) || session.administrator || isOpen;
 }
@@ -377,6 +361,9 @@ function handOver(
 ) {
   const { world, club, userId } = session;
   const { userAccountId } = other;
+  const isOwn = member.userAccountId === userId;
+  const isTheirs = mayChange(session, world.accounts.get(member.userAccountId) as Account);
+  insist(isTheirs, 'Only members themselves can go on with another account');
   const isOwner = world.ownerOf(ownerHash) === userAccountId;
   if (!isOwner && !(password && checkPassword(world, userAccountId, password))) {
     throw new Refusal('Somebody else has this e-mail address', {
@@ -386,7 +373,6 @@ function handOver(
   }
   insist(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
   world.leave(club, member.userAccountId);
-  const isOwn = member.userAccountId === userId;
   const joined = world.join(club, userAccountId, { ...member, userAccountId, edited: Date.now() });
   for (const child of world.members(club)) {
     child.guardianIds = child.guardianIds.map((id) => (id === member.userAccountId ? userAccountId : id));
@@ -394,7 +380,7 @@ function handOver(
   return {
     userAccountId,
     ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),
-    contacts: [new Contacts(world, club).contact(joined)],
+    contacts: [new View(isOwn ? session.as(userAccountId) : session).member(joined)],
   };
 }
 
@@ -430,8 +416,7 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
     const known = position === undefined ? {} : { position: readPosition(position) ?? null };
     changeAddress(session, member, view, contact, { ...others, ...known });
   }
-  const changed = new Contacts(world, club).contact(member);
-  const contacts = [view.show(changed)];
+  const contacts = [new View(session).member(member)];
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
 }
 
@@ -439,33 +424,30 @@ function changeAddress(
   session: Session,
   member: Member,
   view: View,
-  before: Contact,
+  before: Unseen<Contact>,
   address: Partial<ContactAddress>,
 ) {
-  const allowed = { ...address };
-  if (!session.administrator) for (const field of administratorsOnly) delete allowed[field];
-  if (!givesRights(session)) {
-    delete allowed.clubAccesses;
-    delete allowed.isWebmaster;
-  }
+  const { rights, userId } = session;
+  const decides = !session.member.waiting && view.decides(before);
+  const speaks = session.speaksFor(before.userAccountId);
+  const allowed = writable(address, addressWriters, (who) => {
+    if (who === 'family') return speaks || session.administrator;
+    if (who === 'profile') return speaks || decides;
+    return who === 'manager' ? decides : rights[who];
+  });
   const isLimited = !!allowed.clubAccesses?.access?.noClubAdmin;
   const last = isLimited && isLastAdministrator(session, before.userAccountId);
   insist(!last, 'A club needs an administrator. Make somebody else one first.');
   // Anybody may pay for themselves and their children, and stop it.
   const payerId = address.autoPayerId;
-  const paysSelf =
-    payerId === session.userId || (payerId === 0 && before.address.autoPayerId === session.userId);
-  if (paysSelf && session.speaksFor(before.userAccountId)) allowed.autoPayerId = payerId;
-  const message = address.waitingData?.message;
-  if (!view.decides(before)) for (const field of managersOnly) delete allowed[field];
+  const paysSelf = payerId === userId || (payerId === 0 && before.address.autoPayerId === userId);
+  if (paysSelf && speaks) allowed.autoPayerId = payerId;
   // Who waits may say why, and change nothing else about it.
+  const message = address.waitingData?.message;
   if (!allowed.waitingData && isWaiting(before) && message !== undefined) {
     allowed.waitingData = { ...before.address.waitingData, message };
   }
-  // These never change.
-  delete allowed.addressId;
-  delete allowed.addressBookId;
-  delete allowed.createdTimestamp;
+  if (allowed.acceptedById) allowed.acceptedById = userId;
   const accepted = isWaiting(before) && (allowed.acceptedById ?? 0) > 0;
   const isDeclined = !!allowed.waitingData?.declinedById && !before.address.waitingData?.declinedById;
   if (accepted) {
@@ -483,17 +465,13 @@ function changeAddress(
   if (!accepted) return;
   const teamIds = member.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, member, teamIds);
-  const contact = new Contacts(session.world, session.club).contact(member);
   tellAccepted(session, member);
   const own = familyOf(member);
   const concerned = session.world
     .members(session.club)
     .filter(({ administrator, userAccountId }) => administrator || own.includes(userAccountId));
-  session.push(
-    'acceptedUser',
-    { contact },
-    concerned.map(({ userAccountId }) => userAccountId),
-  );
+  const ids = concerned.map(({ userAccountId }) => userAccountId);
+  tellOf(session, 'acceptedUser', member, ids);
 }
 
 /** A child has no phone of their own. */
@@ -507,7 +485,7 @@ function tellAccepted(session: Session, member: Member): void {
 function tellDeclined(session: Session, member: Member): void {
   const read = () => new Contacts(session.world, session.club).contact(member);
   writeToFamily(session, member, 'declined', () => !!read().address.waitingData?.declinedById);
-  session.push('activateUser', { contact: read() }, familyOf(member));
+  tellOf(session, 'activateUser', member, familyOf(member));
 }
 
 /** So long an administrator may think better of it before the family reads of it. */

@@ -8,7 +8,7 @@ import {
   readGender,
   relativeIds,
 } from '@common/members';
-import { type Sight, shownWith, sightOf } from '@common/sight';
+import { type Sight, shownWith, sightOf, type Unseen } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
   AddressLabel,
@@ -86,7 +86,7 @@ export class Contacts {
   }
 
   /** Everybody, and with `deleted` also those who are gone. */
-  all({ deleted = false } = {}): Contact[] {
+  all({ deleted = false } = {}): Unseen<Contact>[] {
     const left = deleted
       ? [...(this.directory.left.get(this.club)?.values() ?? [])].filter(
           ({ userAccountId }) => !this.world.membership(this.club, userAccountId),
@@ -95,18 +95,19 @@ export class Contacts {
     return [...this.world.members(this.club).map((member) => this.contact(member)), ...left];
   }
 
-  find(userAccountId: number): Contact | undefined {
+  find(userAccountId: number): Unseen<Contact> | undefined {
     const member = this.world.membership(this.club, userAccountId);
     return member ? this.contact(member) : this.directory.left.get(this.club)?.get(userAccountId);
   }
 
-  contact(member: Member): Contact {
+  contact(member: Member): Unseen<Contact> {
     const { userAccountId, administrator, edited, roles } = member;
     const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
     const { lastActive, edited: accountEdited, ...profile } = account;
     const relatives = this.directory.relatives.get(member.addressId) ?? [];
     return {
+      unseen: true,
       ...profile,
       fullName: fullName(account),
       addressBookId: this.addressBookId,
@@ -202,11 +203,11 @@ const relationId = (guardianId: number, childId: number) => guardianId * 100_000
 /** What the person who asks may see of the club's members. */
 export class View {
   readonly contacts: Contacts;
-  readonly me: Contact;
+  readonly me: Unseen<Contact>;
   private readonly labels: Map<number, ContactLabel>;
   private readonly managed: Set<number>;
   private readonly family: Set<number>;
-  private readonly sight: (contact: Contact) => Sight;
+  private readonly sight: (contact: Unseen<Contact>) => Sight;
   /** Who answers for the same children. */
   private readonly parents: Set<number>;
 
@@ -231,37 +232,57 @@ export class View {
     this.parents = new Set(children.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));
   }
 
-  isFamily({ userAccountId }: Contact): boolean {
+  isFamily({ userAccountId }: Unseen<Contact>): boolean {
     return this.family.has(userAccountId);
   }
 
   /** On a team that the person manages, or, while waiting, hoping for one. */
-  manages({ addressLabels, address }: Contact): boolean {
+  manages({ addressLabels, address }: Unseen<Contact>): boolean {
     const places = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     const hoped = Number(address.waitingData?.groupToJoin ?? 0);
     return managesAny(this.managed, hoped ? [...places, hoped] : places, this.labels);
   }
 
   /** Their address, phone number, notes and the like. */
-  seesDetails(contact: Contact): boolean {
+  seesDetails(contact: Unseen<Contact>): boolean {
     return this.sight(contact).details;
   }
 
   /** Who waits to be let in concerns those who decide, and the family. */
-  knows(contact: Contact): boolean {
+  knows(contact: Unseen<Contact>): boolean {
     if (this.isFamily(contact) || this.parents.has(contact.userAccountId)) return true;
     if (this.session.member.waiting) return false;
     return !contact.address.waitingData || contact.address.acceptedById > 0 || this.decides(contact);
   }
 
-  decides(contact: Contact): boolean {
+  decides(contact: Unseen<Contact>): boolean {
     return this.me.voucherAdministrator || this.manages(contact);
   }
 
-  show(contact: Contact): Contact {
+  /** Somebody who is in the club now, as the person may see them. */
+  member(member: Member): Contact {
+    return this.show(this.contacts.contact(member));
+  }
+
+  show(contact: Unseen<Contact>): Contact {
     const shown = shownWith(this.sight(contact), contact);
     // Managers note things about a member for each other.
     if (this.decides(contact) || !shown.address.notes) return shown;
     return { ...shown, address: { ...shown.address, notes: '' } };
+  }
+}
+
+/** Tells some members of another, each what they may see. */
+export function tellOf(
+  session: Session,
+  method: 'acceptedUser' | 'activateUser',
+  member: Member,
+  readers: number[],
+): void {
+  const { world, club } = session;
+  for (const id of new Set(readers)) {
+    if (!world.membership(club, id)) continue;
+    const contact = new View(session.as(id)).member(member);
+    session.push(method, { contact }, [id]);
   }
 }

@@ -3,13 +3,15 @@ import { ageOf, isAdult } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { inviteToPlanned } from '../events/state';
-import { type Handlers, insist, type Session } from '../handlers';
+import { isIt, isNone } from '../doors';
+import { type Guarded, insist, type Named, type Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
+import { member, place, team } from './doors';
 import { Contacts } from './records';
 import { directoryOf } from './state';
 
-export const roleHandlers: Handlers<ContactsMethods> = {
+export const roleHandlers: Guarded<ContactsMethods> = {
   getClubRoles: (_, { world, club }) => ({ clubRoles: rolesOf(world, club) }),
 
   createClubRole: (role, session) => {
@@ -20,51 +22,45 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   labelUser: (request, session) => {
     const { targetUserId, contactLabelId, clubRoleId, conversationMessageId, ...described } = request;
     const { world, club } = session;
-    const member = world.membership(club, targetUserId);
-    const team = world.teams.get(contactLabelId);
-    insist(member && team?.club === club, 'There is no such member or team');
-    const isAsked = asksToJoin(session, conversationMessageId, contactLabelId) && isOfFamily(session, member);
-    insist(session.manages(contactLabelId) || isAsked, 'Only managers of this team may do this');
+    const holder = member(session, targetUserId, 'see');
+    const { teamId } = team(session, contactLabelId, 'see');
+    const isAsked = asksToJoin(session, conversationMessageId, teamId) && isOfFamily(session, holder);
+    if (!isAsked) team(session, contactLabelId, 'manage');
     const { name, isManager = false, isPlayer = false } = described;
+    const isNew = isNone(clubRoleId);
     const known = rolesOf(world, club).find((role) =>
-      clubRoleId === -1 ? role.name === name : role.clubRoleId === clubRoleId,
+      isNew ? role.name === name : isIt(clubRoleId, role.clubRoleId),
     );
-    insist(known || (clubRoleId === -1 && name?.trim()), 'There is no such role');
-    const mayHave = session.manages(contactLabelId) || (known && !known.isManager);
-    insist(mayHave, 'Only managers of this team may do this');
+    insist(known || (isNew && name?.trim()), 'There is no such role');
+    if (!known || known.isManager) team(session, contactLabelId, 'manage');
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
-    const addressLabelId = putOn(world, member, contactLabelId, role);
-    if (role.isPlayer) bringGuardians(session, member, contactLabelId);
-    return { addressLabel: addressLabel(session, member, addressLabelId) };
+    const addressLabelId = putOn(world, holder, teamId, role);
+    if (role.isPlayer) bringGuardians(session, holder, teamId);
+    return { addressLabel: addressLabel(session, holder, addressLabelId) };
   },
 
-  unLabelUser: ({ targetUserId, contactLabelId, addressLabelId }, session) => {
-    const member = session.world.membership(session.club, targetUserId);
-    insist(member, 'There is no such member');
-    const mayLeave = session.speaksFor(targetUserId);
-    insist(mayLeave || session.manages(contactLabelId), 'Only managers of this team may do this');
-    const gone = member.roles.find((role) => role.addressLabelId === addressLabelId);
-    if (gone) note(session.world, member, contactLabelId, gone.name, false);
-    member.roles = member.roles.filter((role) => role.addressLabelId !== addressLabelId);
-    member.edited = Date.now();
-    if (gone?.isPlayer) releaseGuardians(session, member, contactLabelId);
-    return { targetUserId, contactLabelId };
+  unLabelUser: ({ addressLabelId }, session) => {
+    const { holder, role } = place(session, addressLabelId, 'leave');
+    const { teamId: contactLabelId, name, isPlayer } = role;
+    note(session.world, holder, contactLabelId, name, false);
+    holder.roles = holder.roles.filter((other) => other !== role);
+    holder.edited = Date.now();
+    if (isPlayer) releaseGuardians(session, holder, contactLabelId);
+    return { targetUserId: holder.userAccountId, contactLabelId };
   },
 
   updateTeamNotifications: ({ targetUserAccountId, contactLabelId, type, disable }, session) => {
-    const { world, club } = session;
-    const member = world.membership(club, targetUserAccountId);
-    insist(member, 'There is no such member');
-    insist(session.speaksFor(targetUserAccountId) || session.administrator, 'You may not change this');
+    const holder = member(session, targetUserAccountId, 'speak');
+    const { teamId } = team(session, contactLabelId, 'see');
     const field = type === 'EVENT_MESSAGES' ? 'stopEventMessages' : 'stopEventNotifications';
-    const { stopped } = directoryOf(world);
-    const places = member.roles.filter(({ teamId }) => teamId === contactLabelId);
+    const { stopped } = directoryOf(session.world);
+    const places = holder.roles.filter((role) => role.teamId === teamId);
     for (const { addressLabelId } of places) {
       const known = stopped.get(addressLabelId) ?? { stopEventNotifications: -1, stopEventMessages: -1 };
       stopped.set(addressLabelId, { ...known, [field]: disable ? Date.now() : -1 });
     }
-    member.edited = Date.now();
-    return { addressLabels: places.map((place) => addressLabel(session, member, place.addressLabelId)) };
+    holder.edited = Date.now();
+    return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
   },
 };
 
@@ -101,12 +97,8 @@ function releaseGuardians({ world, club }: Session, { guardianIds }: Member, tea
 }
 
 /** Whether a message or notification that the person got invites onto the team, from somebody who manages it. */
-function asksToJoin(
-  { world, club, userId }: Session,
-  messageId: number | undefined,
-  teamId: number,
-): boolean {
-  if (!messageId) {
+function asksToJoin({ world, club, userId }: Session, asked: Named | undefined, teamId: number): boolean {
+  if (isNone(asked)) {
     return notificationsOf(world)
       .of(userId)
       .some(({ directMessage, interactionUsers: [sender] }) => {
@@ -118,7 +110,7 @@ function asksToJoin(
   const message = chats
     .of(userId)
     .flatMap((chat) => chats.seenBy(chat, userId))
-    .find(({ conversationMessageId }) => conversationMessageId === messageId);
+    .find(({ conversationMessageId }) => isIt(asked, conversationMessageId));
   const isInvitation =
     !!message &&
     !isDeletedMessage(message) &&

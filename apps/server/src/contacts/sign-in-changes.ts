@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { ageOf, isAdult } from '@common/members';
 import type { Mobile } from '@common/wire/session';
 import { File, insist, type Paths, type Session } from '../handlers';
 import { languageOf } from '@common/site-pages';
@@ -74,14 +75,19 @@ function linkFor(world: World, { userAccountId }: Account, wish: SignIn): string
   return `${world.origin}/brivel/profile/confirm/${secret}`;
 }
 
-/** Owners, and who answers for them in every club that they know, and whoever runs the only one. */
-function mayChange({ world, club, userId, pass }: Session, { userAccountId }: Account): boolean {
-  const { entered } = world.membership(club, userAccountId) ?? {};
-  if (entered) return true;
+/** The owner with a credential of their own, who answers for a child wherever it is, and the club that made the account. */
+export function mayChange(
+  { world, club, userId, pass }: Session,
+  { userAccountId, registered, dob }: Account,
+): boolean {
+  if (world.membership(club, userAccountId)?.entered) return true;
+  if (pass) return false;
   const clubs = world.trustedBy(userAccountId);
-  if (clubs.every((member) => member.club === club)) return true;
+  const isChild = !isAdult(ageOf(dob));
   return (
-    !pass && (userId === userAccountId || clubs.every(({ guardianIds }) => guardianIds.includes(userId)))
+    userId === userAccountId ||
+    (registered === -1 && clubs.every((member) => member.club === club)) ||
+    (isChild && clubs.every(({ guardianIds }) => guardianIds.includes(userId)))
   );
 }
 

@@ -1,3 +1,4 @@
+import type { Unseen } from '@common/sight';
 import { languageOf } from '@common/site-pages';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { at, Dice } from '../demo/tools';
@@ -21,7 +22,7 @@ export interface Directory {
   /** By address id: when a member came to a team, or left it. */
   moves: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
   /** By club: those who were deleted, as they were. */
-  left: Map<string, Map<number, Contact>>;
+  left: Map<string, Map<number, Unseen<Contact>>>;
 }
 
 /** The id of a role is the same in every club, unless a club made it. */

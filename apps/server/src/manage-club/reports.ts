@@ -6,7 +6,8 @@ import type {
 } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
 import { at, day, Dice } from '../demo/tools';
-import { type Handlers, insist, type Session } from '../handlers';
+import { isIt } from '../doors';
+import { type Guarded, insist, type Session } from '../handlers';
 import { areaState, type World } from '../world';
 import { asText } from './timeline';
 
@@ -94,7 +95,7 @@ function mayRead({ member, administrator }: Session): void {
   insist(isManager, 'Only managers can see what became of the club’s e-mails');
 }
 
-export const reportHandlers: Handlers<ManageClubMethods> = {
+export const reportHandlers: Guarded<ManageClubMethods> = {
   getForwardedEmailsReports: ({ offset = 0 }, session) => {
     mayRead(session);
     const page = ofClub(session).slice(offset, offset + PAGE);
@@ -109,17 +110,17 @@ export const reportHandlers: Handlers<ManageClubMethods> = {
   },
   getEmailEventStats: ({ forwardedEmailId }, session) => {
     mayRead(session);
-    const mail = ofClub(session).find((known) => known.forwardedEmailId === forwardedEmailId);
+    const mail = ofClub(session).find((known) => isIt(forwardedEmailId, known.forwardedEmailId));
     insist(mail, 'There is no such e-mail');
     return { emailEventStats: recordsOf(session, mail) };
   },
   getBrivelMailEvents: ({ forwardedEmailId, targetUserAccountId }, session) => {
     mayRead(session);
     const records = ofClub(session)
-      .filter((mail) => !forwardedEmailId || mail.forwardedEmailId === forwardedEmailId)
+      .filter((mail) => !forwardedEmailId || isIt(forwardedEmailId, mail.forwardedEmailId))
       .flatMap((mail) => recordsOf(session, mail));
     const isAsked = ({ userAccountId }: EmailEventStat) =>
-      !targetUserAccountId || userAccountId === targetUserAccountId;
+      !targetUserAccountId || isIt(targetUserAccountId, userAccountId);
     return { brivelMailEvents: records.filter(isAsked) };
   },
   getMailStatusMap: (_, session) => {

@@ -1,12 +1,13 @@
+import type { Unseen } from '@common/sight';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
-import { labelsOf } from '../contacts/records';
+import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
 import type { Session } from '../handlers';
-import { areaState, type World } from '../world';
+import { areaState, type Member, type World } from '../world';
 
 interface Mail {
   forwardedEmailId: number;
@@ -65,7 +66,8 @@ export function keepLetter(
 }
 
 /** What happened to a member, the latest first. */
-export function timelineOf(session: Session, contact: Contact): TimelineItem[] {
+export function timelineOf(session: Session, member: Member): TimelineItem[] {
+  const contact = new Contacts(session.world, session.club).contact(member);
   const items = [
     ...places(session, contact),
     ...family(contact),
@@ -76,7 +78,7 @@ export function timelineOf(session: Session, contact: Contact): TimelineItem[] {
 }
 
 /** Who was on a team before anybody noted it came with joining. */
-function places({ world, club }: Session, { address, addressLabels }: Contact): TimelineItem[] {
+function places({ world, club }: Session, { address, addressLabels }: Unseen<Contact>): TimelineItem[] {
   const labels = new Map(labelsOf(world, club).map((label) => [label.contactLabelId, label]));
   const noted = directoryOf(world).moves.get(address.addressId) ?? [];
   const joined = address.createdTimestamp;
@@ -102,7 +104,7 @@ function places({ world, club }: Session, { address, addressLabels }: Contact): 
   });
 }
 
-function family({ address, addressBookId, guardians, dependants }: Contact): TimelineItem[] {
+function family({ address, addressBookId, guardians, dependants }: Unseen<Contact>): TimelineItem[] {
   const links = [
     { eventType: 'gotRelative' as const, relations: guardians },
     { eventType: 'becameRelative' as const, relations: dependants },
@@ -121,7 +123,7 @@ function family({ address, addressBookId, guardians, dependants }: Contact): Tim
   );
 }
 
-function mails({ world, club }: Session, { userAccountId, email, address }: Contact): SentMail[] {
+function mails({ world, club }: Session, { userAccountId, email, address }: Unseen<Contact>): SentMail[] {
   const sender = world.members(club).find(({ administrator }) => administrator)?.userAccountId ?? 0;
   return mailsOf(world)
     .filter((mail) => mail.club === club && at(mail.days) > address.createdTimestamp)
@@ -143,7 +145,7 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Cont
     });
 }
 
-function letters({ world, club }: Session, { userAccountId, email }: Contact): SentMail[] {
+function letters({ world, club }: Session, { userAccountId, email }: Unseen<Contact>): SentMail[] {
   return lettersOf(world)
     .filter((letter) => letter.club === club && letter.to === userAccountId)
     .map(({ forwardedEmailId, key, subject, from: sendingUserId, sent }) => ({

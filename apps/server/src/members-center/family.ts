@@ -1,13 +1,13 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { removeMember, target } from '../contacts/members';
-import { Contacts } from '../contacts/records';
+import { View } from '../contacts/records';
 import { bringGuardians } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, insist, type Session } from '../handlers';
 
 export const familyHandlers: Handlers<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
-    const { world, club } = session;
+    const { world } = session;
     const [adult, child] = both(session, guardianUserId, dependantUserId);
     insist(adult !== child, 'Nobody can be their own relative');
     const isReversed =
@@ -23,8 +23,8 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     if (!guardian) relativesOf(session, child.addressId).add(guardianUserId);
     directoryOf(world).relationships.set(`${guardianUserId} ${dependantUserId}`, relationshipType.trim());
     adult.edited = child.edited = Date.now();
-    const contacts = new Contacts(world, club);
-    return { guardian: contacts.contact(adult), dependant: contacts.contact(child) };
+    const view = new View(session);
+    return { guardian: view.member(adult), dependant: view.member(child) };
   },
 
   deleteUserRelation: ({ guardianUserId, dependantUserId }, session) => {

@@ -5,6 +5,7 @@ import type { FoundImage } from '@common/wire/settings';
 import { scenePath } from '../demo/scenes';
 import { insist, type Paths, Session } from '../handlers';
 import { readPublicPage } from '../shared/public-web';
+import { change } from '../session/handlers';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
 
@@ -19,7 +20,8 @@ export function brandingPaths(world: World): Paths {
   };
   return {
     'POST /brivel/Voucher/SetImage.do': ({ fields, userId }) => {
-      const club = administrator(userId, fields['club']);
+      const session = new Session(world, userId, fields['club'] ?? '');
+      const club = session.clubRecord;
       const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
       const isPng = content.subarray(1, 4).toString('latin1') === 'PNG';
       insist(!uploadFault(isPng ? 'image/png' : '', content.length), 'This is no picture');
@@ -30,7 +32,7 @@ export function brandingPaths(world: World): Paths {
         fields['kind'] === 'banner'
           ? { bannerImage: image }
           : { groupIcon: image, branding: { ...club.branding, logo: image } };
-      world.clubs.set(club.club, { ...club, ...changes, lastEditedTimestamp: Date.now() });
+      change(session, changes);
       return { image };
     },
 

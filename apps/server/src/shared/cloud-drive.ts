@@ -31,11 +31,11 @@ export const cloudDrivePaths = (world: World): Paths => {
   const signedIn = ({ token = '' }: Record<string, string>) =>
     insist(tokensOf(world).has(token), 'Please sign in to the drive');
   return {
-    'GET /companion/drive': ({ query, origin }) => {
+    'GET /companion/drive': ({ query }) => {
       const token = crypto.randomUUID();
       tokensOf(world).add(token);
       const back = (fields: Record<string, string>) =>
-        `${origin}/assets/signed-in.html#${new URLSearchParams({ ...fields, state: query.get('state') ?? '' })}`.replaceAll(
+        `${world.origin}/assets/signed-in.html#${new URLSearchParams({ ...fields, state: query.get('state') ?? '' })}`.replaceAll(
           '&',
           '&amp;',
         );

@@ -42,11 +42,11 @@ export function handbookPaths(world: World): Paths {
         await sharp(cover, { density: 200 }).resize(1200, 630, options).png().toBuffer(),
       );
     },
-    'POST /outside/mailing-list/t/getsecuresubscribelink': ({ fields, origin }) => {
+    'POST /outside/mailing-list/t/getsecuresubscribelink': ({ fields }) => {
       insist(fields['data'] === Environment.mailingList.token, 'There is no such list');
       const link = randomUUID();
       links.add(link);
-      return `${origin}/outside/mailing-list/t/subscribe/${link}`;
+      return `${world.origin}/outside/mailing-list/t/subscribe/${link}`;
     },
     'POST /outside/mailing-list/t/subscribe/': ({ fields, rest, language }) => {
       insist(links.delete(rest), 'This link was used already');

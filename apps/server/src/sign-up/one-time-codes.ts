@@ -12,7 +12,7 @@ const isProof = (about: unknown): about is Proof => typeof (about as Proof).emai
 
 /** Signing in, and up, with nothing but an e-mail address. */
 export function oneTimeCodePaths(world: World): Paths {
-  const send = ({ fields, origin, language }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
+  const send = ({ fields, language }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
     insist(fields['recaptchaToken'] === humanToken(action), 'This does not look like a person');
     const email = addressOf(fields['email']);
     insist(email, 'No address');
@@ -21,7 +21,7 @@ export function oneTimeCodePaths(world: World): Paths {
     }
     const code = world.issueCode({ email } satisfies Proof, { digits: 5 });
     const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
-    const link = targetPage.startsWith('/welcome/') && `${origin}${targetPage}/${code}`;
+    const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${code}`;
     const { subject, text } = codeLetter(code, language, link);
     world.outbox.mail(email, subject, text);
     return { result: 'sent_email' };

@@ -58,12 +58,12 @@ export function providerPaths(world: World): Paths {
     'POST /brivel/FacebookLogin.do': answer('login'),
     'POST /brivel/FacebookRegister.do': answer('register'),
 
-    'GET /outside/sign-in': ({ query, origin }) => {
+    'GET /outside/sign-in': ({ query }) => {
       const provider = query.get('client_id') ?? '';
       insist(names[provider], 'Nobody of that name signs people in');
       const state = query.get('state') ?? '';
       const link = (fields: Record<string, string>, text: string) =>
-        `<li class="card"><a href="${origin}/assets/signed-in.html#${escaped(String(new URLSearchParams({ ...fields, state })))}">${escaped(text)}</a></li>`;
+        `<li class="card"><a href="${world.origin}/assets/signed-in.html#${escaped(String(new URLSearchParams({ ...fields, state })))}">${escaped(text)}</a></li>`;
       const people = ['Noor Haddad', 'Wren Ito', 'Gwen Price'].flatMap((name) => {
         const known = [...world.accounts.values()].find((one) => fullName(one) === name);
         return known ? [{ email: known.email, givenName: known.firstName, familyName: known.lastName }] : [];

@@ -200,8 +200,8 @@ export function providerPaths(world: World): Paths {
   const provider = providerOf(world);
   const asked = (fields: unknown) => fields as IntentRequest;
   return {
-    'POST /outside/cards/confirm': ({ fields, origin }) => here(provider.confirm(asked(fields)), origin),
-    'POST /outside/cards/retrieve': ({ fields, origin }) => here(provider.retrieve(asked(fields)), origin),
+    'POST /outside/cards/confirm': ({ fields }) => here(provider.confirm(asked(fields)), world),
+    'POST /outside/cards/retrieve': ({ fields }) => here(provider.retrieve(asked(fields)), world),
     'POST /outside/cards/tokens': ({ fields }) => provider.token(asked(fields)),
     'GET /outside/cards/bank/': ({ rest }) => {
       const { payment } = provider.asked(rest);
@@ -222,6 +222,6 @@ export function providerPaths(world: World): Paths {
 }
 
 /** The bank's page is where the app found the provider. */
-function here(state: IntentState, origin: string): IntentState {
+function here(state: IntentState, { origin }: World): IntentState {
   return { ...state, challenge: state.challenge && `${origin}/outside/cards/bank/${state.challenge}` };
 }

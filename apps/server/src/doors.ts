@@ -1,0 +1,30 @@
+import { insist, type Named, type Session } from './handlers';
+
+/** Who may, and what others are told. */
+type Right<Kept> = readonly [may: (session: Session, record: Kept) => unknown, refusal: string];
+
+/**
+ * The only way from an id in a request to its record: within the club, and with the right that the handler names. Who may
+ * not `see` it isn't told that it is there.
+ *
+ *     const { roles } = member(session, targetUserId, 'decide');
+ */
+export const door =
+  <Kept extends object, Name extends string = never>(
+    kind: string,
+    find: (session: Session, id: number) => Kept | undefined,
+    sees: (session: Session, record: NoInfer<Kept>) => unknown,
+    rights = {} as Record<Name, Right<NoInfer<Kept>>>,
+  ) =>
+  (session: Session, named: Named | undefined, right: Name | 'see'): Kept => {
+    const record = find(session, Number(named));
+    insist(record && sees(session, record), `There is no such ${kind}`);
+    if (right !== 'see') insist(rights[right][0](session, record), rights[right][1]);
+    return record;
+  };
+
+/** -1 stands for a record that isn't there yet. */
+export const isNone = (named: Named | undefined): boolean => Number(named ?? -1) < 1;
+
+/** For lists that were narrowed to what the person may see before. */
+export const isIt = (named: Named | undefined, id: number): boolean => Number(named) === id;

@@ -1,0 +1,23 @@
+import type { Rights } from '@common/rights';
+import type { Writers } from '@common/writers';
+import { insist } from './handlers';
+
+/**
+ * What of a change somebody may write. What is the server's own is always left out. The rest is refused, or without a
+ * `refusal` left out as well, for records that the app sends whole.
+ */
+export function writable<Fields extends object, Who extends string = never>(
+  changes: Partial<Fields>,
+  writers: Writers<Fields, Who>,
+  may: (who: keyof Rights | Who) => boolean,
+  refusal?: string,
+): Partial<Fields> {
+  const allowed = Object.entries(changes).filter(([name]) => {
+    const who = Object.hasOwn(writers, name) ? writers[name as keyof Fields] : 'nobody';
+    if (who === 'nobody') return false;
+    const isTheirs = may(who as keyof Rights | Who);
+    insist(isTheirs || !refusal, refusal ?? '');
+    return isTheirs;
+  });
+  return Object.fromEntries(allowed) as Partial<Fields>;
+}
