@@ -33,107 +33,207 @@ const server = await serve({ size: 'big', watch: process.env['WATCH'] === '1' })
 const browser = await chromium.launch(config.use?.launchOptions);
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
 
-try {
-  for (const name of [administrator, 'Noor Haddad']) await warmUp(server, name);
-  const table: Record<string, { measured: string; aim: string; 'browser alone'?: string }> = {};
+/** What was asked for by name: npm run bench -- media members */
+const asked = process.argv.slice(2);
+type Aim = [what: string, unit: string, aim: number];
+
+/** Prints its figures once they are known. One that fails says so in its row, and the rest goes on. */
+async function measure(name: string, aims: Aim[], work: () => Promise<number[]>): Promise<void> {
+  if (asked.length && !asked.includes(name)) return;
   const inWords = (value: number, unit: string) =>
     `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`;
-  const add = (what: string, value: number, unit: string, aim: string, alone?: number) =>
-    (table[what] = {
-      measured: inWords(value, unit),
-      aim: `under ${aim} ${unit}`,
-      ...(alone !== undefined && { 'browser alone': inWords(alone, unit) }),
+  const print = (what: string, measured: string, aim: string) =>
+    console.log(`${what.padEnd(60)}${measured.padStart(10)}   ${aim}`);
+  try {
+    const values = await work();
+    aims.forEach(([what, unit, aim], index) => {
+      const value = values[index] ?? NaN;
+      print(what, inWords(value, unit), `under ${aim} ${unit}${value < aim ? '' : '   MISSED'}`);
     });
-
-  const cheap = await browser.newContext(phone);
-  await rememberLogin(cheap, server.world, administrator, 'saltmarsh');
-  await cheap.addInitScript(watchPage, clubName);
-  const slow = await benchSlowPhone(cheap, server.url);
-  await cheap.close();
-  add('slow phone: first visit until home is usable', slow.first, 'ms', '5000');
-  add('slow phone: scripts until then', slow.files, 'files', '15');
-  add('slow phone: their size, compressed', slow.size, 'kB', '450');
-  add('slow phone: reload until home is usable', slow.reload, 'ms', '1500');
-  add('slow phone: the slowest tab, opened first', slow.slowestTab, 'ms', '300');
-
-  const visitor = await browser.newContext(phone);
-  add('first download, compressed', await firstDownload(visitor), 'kB', '350');
-  await visitor.close();
-
-  const member = await browser.newContext(phone);
-  await rememberLogin(member, server.world, administrator, 'saltmarsh');
-  await member.addInitScript(watchPage, clubName);
-  const page = await member.newPage();
-  await page.goto('/app/dashboard');
-  await page.waitForLoadState('networkidle');
-  const reloads: number[] = [];
-  for (let run = 0; run < 5; run++) {
-    await page.reload();
-    await page.waitForFunction(() => window.usable);
-    reloads.push(await page.evaluate(() => window.usable));
-    await page.waitForLoadState('networkidle');
+  } catch (error) {
+    process.exitCode = 1;
+    const [reason] = String(error).split('\n');
+    for (const [what] of aims) print(what, 'failed', reason ?? '');
   }
-  add('reload until home is usable', median(reloads), 'ms', '1000');
+}
 
-  const keystroke = await benchSearch(page);
-  add('a keystroke in the search', keystroke.usual, 'ms', '50');
-  add('the longest of them', keystroke.longest, 'ms', '50');
+/** A device of its own, on which somebody is signed in. */
+async function withDevice<T>(
+  who: string,
+  work: (context: BrowserContext) => Promise<T>,
+  kind = phone,
+): Promise<T> {
+  const context = await browser.newContext(kind);
+  try {
+    if (who) {
+      await rememberLogin(context, server.world, who, 'saltmarsh');
+      await context.addInitScript(watchPage, clubName);
+    }
+    return await work(context);
+  } finally {
+    await context.close();
+  }
+}
 
-  const desk = await browser.newContext({ ...config.projects?.[1]?.use, baseURL: server.url });
-  await rememberLogin(desk, server.world, administrator, 'saltmarsh');
-  const members = await benchMembers(desk);
-  await desk.close();
-  add('opening the list of 5,000 members', members.opening, 'ms', '100');
-  add('the longest keystroke in its search', members.typing, 'ms', '50');
+try {
+  for (const name of [administrator, 'Noor Haddad']) await warmUp(server, name);
 
-  const planner = await browser.newContext(phone);
-  await rememberLogin(planner, server.world, administrator, 'saltmarsh');
-  const events = await benchEvents(planner);
-  await planner.close();
-  add('late frames while 3,000 events are scrolled', events.late, '%', '1');
-  add('longest task while they are scrolled', events.longest, 'ms', '50');
-
-  const talker = await browser.newContext(phone);
-  await rememberLogin(talker, server.world, 'Noor Haddad', 'saltmarsh');
-  const chats = await benchChats(talker, 'Everybody’s touchline');
-  await talker.close();
-  add('a fresh device until its chats are listed', chats.sync, 'ms', '3000');
-  add('opening a chat of 10,000 messages', chats.opening, 'ms', '200');
-
-  const maker = await browser.newContext(phone);
-  await rememberLogin(maker, server.world, administrator, 'saltmarsh');
-  const posts = await benchPosts(maker);
-  await maker.close();
-  add('opening the builder of posts until its preview stands', posts.opening, 'ms', '1000');
-  add('the longest keystroke until that preview shows it', posts.keystroke, 'ms', '100');
-  add('a post as a picture', posts.picture, 'ms', '1000');
-  add('a post as a video of five seconds', posts.video / 1000, 's', '15');
-
-  add('publishing a page of the website', await benchPublishing(server, administrator), 's', '2');
-  const reader = await browser.newContext(phone);
-  const visit = await benchVisit(reader);
-  await reader.close();
-  add('a published page without its pictures', visit.size, 'kB', '100');
-  add('until its text stands on a phone', visit.text, 'ms', '300');
-
-  const store = await benchStore(browser);
-  add('storing a changed row', store.oneRowChanged, 'ms', '3', store.alone.oneRowChanged);
-  add(`storing ${store.rows} members`, store.writeAll, 'ms', '100', store.alone.writeAll);
-  add(`reading ${store.rows} members`, store.loadAll, 'ms', '100', store.alone.loadAll);
-
-  const longest = await longestTasks();
-  add('longest task while the address book syncs', longest.members, 'ms', '50');
-  add('longest task while 3,000 events sync', longest.events, 'ms', '50');
-  add('longest task while 50 changed events sync', longest.changes, 'ms', '50');
-
-  const media = await longestTasksOfMedia(page);
-  add('longest task while 2000 pictures are scrolled', media.scrolling, 'ms', '50');
-  add('longest task while 200 MB are uploaded', media.uploading, 'ms', '50');
-
-  console.table(table);
+  await measure(
+    'start',
+    [
+      ['slow phone: first visit until home is usable', 'ms', 5000],
+      ['slow phone: scripts until then', 'files', 15],
+      ['slow phone: their size, compressed', 'kB', 450],
+      ['slow phone: reload until home is usable', 'ms', 1500],
+      ['slow phone: the slowest tab, opened first', 'ms', 300],
+    ],
+    async () => {
+      const slow = await withDevice(administrator, (context) => benchSlowPhone(context, server.url));
+      return [slow.first, slow.files, slow.size, slow.reload, slow.slowestTab];
+    },
+  );
+  await measure('download', [['first download, compressed', 'kB', 350]], async () => [
+    await withDevice('', firstDownload),
+  ]);
+  await measure('reload', [['reload until home is usable', 'ms', 1000]], async () => [
+    await withDevice(administrator, reloading),
+  ]);
+  await measure(
+    'search',
+    [
+      ['a keystroke in the search', 'ms', 50],
+      ['the longest of them', 'ms', 50],
+    ],
+    async () => {
+      const keystroke = await withDevice(administrator, async (context) => {
+        const page = await context.newPage();
+        await page.goto('/app/dashboard');
+        await page.waitForLoadState('networkidle');
+        return benchSearch(page);
+      });
+      return [keystroke.usual, keystroke.longest];
+    },
+  );
+  await measure(
+    'members',
+    [
+      ['opening the list of 5,000 members', 'ms', 100],
+      ['the longest keystroke in its search', 'ms', 50],
+    ],
+    async () => {
+      const desk = { ...config.projects?.[1]?.use, baseURL: server.url };
+      const members = await withDevice(administrator, benchMembers, desk);
+      return [members.opening, members.typing];
+    },
+  );
+  await measure(
+    'events',
+    [
+      ['late frames while 3,000 events are scrolled', '%', 1],
+      ['longest task while they are scrolled', 'ms', 50],
+    ],
+    async () => {
+      const events = await withDevice(administrator, benchEvents);
+      return [events.late, events.longest];
+    },
+  );
+  await measure(
+    'chats',
+    [
+      ['a fresh device until its chats are listed', 'ms', 3000],
+      ['opening a chat of 10,000 messages', 'ms', 200],
+    ],
+    async () => {
+      const chats = await withDevice('Noor Haddad', (context) =>
+        benchChats(context, 'Everybody’s touchline'),
+      );
+      return [chats.sync, chats.opening];
+    },
+  );
+  await measure(
+    'posts',
+    [
+      ['opening the builder of posts until its preview stands', 'ms', 1000],
+      ['the longest keystroke until that preview shows it', 'ms', 100],
+      ['a post as a picture', 'ms', 1000],
+      ['a post as a video of five seconds', 's', 15],
+    ],
+    async () => {
+      const posts = await withDevice(administrator, benchPosts);
+      return [posts.opening, posts.keystroke, posts.picture, posts.video / 1000];
+    },
+  );
+  await measure('site', [['publishing a page of the website', 's', 2]], async () => [
+    await benchPublishing(server, administrator),
+  ]);
+  await measure(
+    'site',
+    [
+      ['a published page without its pictures', 'kB', 100],
+      ['until its text stands on a phone', 'ms', 300],
+    ],
+    async () => {
+      const visit = await withDevice('', benchVisit);
+      return [visit.size, visit.text];
+    },
+  );
+  await measure(
+    'store',
+    [
+      ['storing a changed row', 'ms', 3],
+      ['storing 10,000 members', 'ms', 100],
+      ['reading 10,000 members', 'ms', 100],
+    ],
+    async () => {
+      const store = await benchStore(browser);
+      const { oneRowChanged, writeAll, loadAll } = store.alone;
+      console.log(
+        `The browser alone: ${[oneRowChanged, writeAll, loadAll].map((ms) => ms.toFixed(1)).join(', ')} ms`,
+      );
+      return [store.oneRowChanged, store.writeAll, store.loadAll];
+    },
+  );
+  await measure(
+    'sync',
+    [
+      ['longest task while the address book syncs', 'ms', 50],
+      ['longest task while 3,000 events sync', 'ms', 50],
+      ['longest task while 50 changed events sync', 'ms', 50],
+    ],
+    async () => {
+      const longest = await longestTasks();
+      return [longest.members, longest.events, longest.changes];
+    },
+  );
+  await measure(
+    'media',
+    [
+      ['longest task while 2,000 pictures are scrolled', 'ms', 50],
+      ['longest task while 200 MB are uploaded', 'ms', 50],
+    ],
+    async () => {
+      const media = await withDevice(administrator, longestTasksOfMedia);
+      return [media.scrolling, media.uploading];
+    },
+  );
 } finally {
   await browser.close();
   server.close();
+}
+
+/** The median of five. */
+async function reloading(context: BrowserContext): Promise<number> {
+  const page = await context.newPage();
+  await page.goto('/app/dashboard');
+  await page.waitForLoadState('networkidle');
+  const times: number[] = [];
+  for (let run = 0; run < 5; run++) {
+    await page.reload();
+    await page.waitForFunction(() => window.usable);
+    times.push(await page.evaluate(() => window.usable));
+    await page.waitForLoadState('networkidle');
+  }
+  return times.sort((a, b) => a - b)[2] ?? NaN;
 }
 
 /** Runs in the page from its first moment. */
@@ -248,7 +348,10 @@ async function longestTasks() {
 }
 
 /** Scrolls through the club's pictures, then sends a long video. */
-async function longestTasksOfMedia(page: Page): Promise<{ scrolling: number; uploading: number }> {
+async function longestTasksOfMedia(
+  context: BrowserContext,
+): Promise<{ scrolling: number; uploading: number }> {
+  const page = await context.newPage();
   await page.goto('/app/media');
   const list = page.locator('app-media-library cdk-virtual-scroll-viewport');
   await list.locator('img').first().waitFor();
@@ -272,10 +375,13 @@ async function longestTasksOfMedia(page: Page): Promise<{ scrolling: number; upl
   // Players ignore what follows the film.
   writeFileSync(path, readFileSync('apps/server/src/demo/films/match.mp4'));
   truncateSync(path, 200_000_000);
+  // One file alone opens its own page.
+  const second = join(folder, 'warm-up.mp4');
+  writeFileSync(second, readFileSync('apps/server/src/demo/films/match.mp4'));
   try {
-    await page.locator('app-media-library input[type=file]').setInputFiles(path);
+    await page.locator('app-media-library input[type=file]').setInputFiles([path, second]);
     const pending = page.locator('app-pending-uploads');
-    await pending.getByRole('progressbar').waitFor();
+    await pending.getByRole('progressbar').first().waitFor();
     const uploading = await longest(() =>
       expect(pending).toContainText('Everything has arrived', { timeout: 120_000 }),
     );
@@ -294,8 +400,4 @@ async function listening(output: Readable): Promise<string> {
     if (address) return address;
   }
   throw new Error(text);
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[values.length >> 1] ?? NaN;
 }
