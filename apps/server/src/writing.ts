@@ -7,7 +7,7 @@ import { insist } from './handlers';
  * `refusal` left out as well, for records that the app sends whole.
  */
 export function writable<Fields extends object, Who extends string = never>(
-  changes: Partial<Fields>,
+  changes: { readonly [Name in keyof Fields]?: unknown },
   writers: Writers<Fields, Who>,
   may: (who: keyof Rights | Who) => boolean,
   refusal?: string,
