@@ -1,11 +1,11 @@
 // How quick the built app is in a club of 5,000 members, on a phone's screen: npm run bench
+import { type BrowserContext, chromium, expect, type Page } from '@playwright/test';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { type BrowserContext, chromium, expect, type Page } from '@playwright/test';
 import { calendarOf } from '../apps/server/src/events/state';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';

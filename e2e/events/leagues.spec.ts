@@ -1,6 +1,6 @@
 import { isLiveEvent } from '@common/events';
-import { eventsOf } from '../../apps/server/src/events/state';
 import { platformMatches } from '../../apps/server/src/events/platform-matches';
+import { eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.describe('a match of a football league', () => {

@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
+import { expect, test } from '../journey';
 import { makeClub } from '../new-club';
 import { rememberLogin } from '../sign-in';
-import { expect, test } from '../journey';
 
 test.slow();
 

@@ -1,12 +1,12 @@
-import type { Locator, Page } from '@playwright/test';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { Locator, Page } from '@playwright/test';
+import { Session } from '../../apps/server/src/handlers';
+import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { providerOf } from '../../apps/server/src/payments/checkout/provider';
 import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
-import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
-import { Session } from '../../apps/server/src/handlers';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 

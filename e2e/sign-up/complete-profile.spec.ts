@@ -1,6 +1,6 @@
 import { shownWith } from '@common/sight';
-import { setPassword } from '../../apps/server/src/sign-up/accounts';
 import { Contacts } from '../../apps/server/src/contacts/records';
+import { setPassword } from '../../apps/server/src/sign-up/accounts';
 import type { Account, Member, World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 

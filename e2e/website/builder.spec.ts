@@ -1,5 +1,5 @@
-import { expect, test } from '../journey';
 import { sitesOf } from '../../apps/server/src/website/demo';
+import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 

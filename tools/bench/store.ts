@@ -1,8 +1,8 @@
 // What the store costs in a real browser: a club's members written, one of them changed, all of them read.
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { Browser } from '@playwright/test';
 import { build } from 'esbuild';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 
 const store = 'apps/brivelII/src/app/session/data/store';
 

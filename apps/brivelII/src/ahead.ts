@@ -1,9 +1,9 @@
+import { Environment } from '@common/environment';
+import { REACH } from './app/events/data/reach';
 import { socketAddress, type Ahead } from './app/session/data/ahead';
 import type { SocketRequest } from './app/session/data/request-queue';
 import { CLUB_DB } from './app/session/data/store/club-database';
 import type { SocketEvent, SocketOrder } from './app/session/data/worker-socket';
-import { REACH } from './app/events/data/reach';
-import { Environment } from '@common/environment';
 
 /** The build's names of what home needs. */
 declare const files: {

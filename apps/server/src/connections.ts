@@ -1,6 +1,6 @@
-import type { IncomingMessage, Server } from 'node:http';
 import { socketPath } from '@common/wire/connection';
 import type { Frame } from '@common/wire/wire';
+import type { IncomingMessage, Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Answering } from './answering';
 import type { World } from './world';

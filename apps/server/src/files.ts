@@ -1,6 +1,6 @@
+import { outsideHosts } from '@common/outside-hosts';
 import { existsSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { outsideHosts } from '@common/outside-hosts';
 import sirv from 'sirv';
 
 /** Serves the club app, and the check-in app under "/kestro/". The club app has those pages as well, so a watch build is enough. */

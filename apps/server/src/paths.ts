@@ -1,6 +1,6 @@
+import { socketPath } from '@common/wire/connection';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { brotliCompressSync, constants } from 'node:zlib';
-import { socketPath } from '@common/wire/connection';
 import type { Answering } from './answering';
 import { areas } from './areas';
 import { type Connection, parse } from './connections';

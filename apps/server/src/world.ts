@@ -1,7 +1,7 @@
 import { fullName } from '@common/members';
-import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Method, Push } from '@common/wire/wire';
+import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { seedClubs } from './demo/clubs';
 import { Outbox } from './outbox/outbox';
 

@@ -1,5 +1,5 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
-import type { MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable } from 'rxjs';

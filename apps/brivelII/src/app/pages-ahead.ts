@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import type { PreloadingStrategy, Route } from '@angular/router';
-import { renderPath } from './session/data/render-order';
 import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
+import { renderPath } from './session/data/render-order';
 
 /** The first page and its data go before. Later, a large club's members would hold up the line. */
 const SETTLED = 1000;

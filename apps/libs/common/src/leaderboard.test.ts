@@ -1,7 +1,7 @@
-import type { Contact, ContactLabel } from './wire/contacts';
-import type { RewardConversion } from './wire/fundraising';
 import { expect, it } from 'vitest';
 import { finished, leaderboard, monthlyBuckets, ranked, weeklyBuckets } from './leaderboard';
+import type { Contact, ContactLabel } from './wire/contacts';
+import type { RewardConversion } from './wire/fundraising';
 
 const day = (year: number, month: number, date: number, hour = 0) =>
   new Date(year, month - 1, date, hour).getTime();

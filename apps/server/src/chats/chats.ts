@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { ageOf, isAdult } from '@common/members';
 import type {
   Attachment,
@@ -9,6 +8,7 @@ import type {
   SessionData,
   SketchData,
 } from '@common/wire/chats';
+import { createHash } from 'node:crypto';
 import { type File, insist } from '../handlers';
 import type { World } from '../world';
 

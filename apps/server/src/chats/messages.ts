@@ -10,9 +10,9 @@ import {
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { mayAsk } from '../payments/invoices/rights';
+import { fileOfMessage } from '../shared/attachments';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
-import { fileOfMessage } from '../shared/attachments';
 import { copyLetter } from './letters';
 import { chatsOf } from './state';
 import { answerAsBot } from './support-bot';

@@ -1,5 +1,5 @@
-import { fullName } from '@common/members';
 import { startOf } from '@common/events';
+import { fullName } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import { day, Dice } from '../demo/tools';
 import { eventsOf } from '../events/state';

@@ -1,8 +1,8 @@
 import { isLive } from '@common/members';
-import { labelWriters } from '@common/writers';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
-import { calendarFile } from '../events/calendar-file';
+import { labelWriters } from '@common/writers';
 import { isNone } from '../doors';
+import { calendarFile } from '../events/calendar-file';
 import { allow, type Guarded, insist, type Session } from '../handlers';
 import { writable } from '../writing';
 import { label } from './doors';

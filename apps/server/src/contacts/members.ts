@@ -1,7 +1,6 @@
 import { countries } from '@common/countries';
 import { isWaiting, readPosition } from '@common/members';
 import { setsUpClub } from '@common/rights';
-import { addressWriters } from '@common/writers';
 import { shownWith, type Unseen } from '@common/sight';
 import type {
   Contact,
@@ -11,19 +10,20 @@ import type {
   ProfileFieldsUpdate,
   ProfileUpdate,
 } from '@common/wire/contacts';
+import { addressWriters } from '@common/writers';
 import { attendance } from '../events/events';
 import { inviteToPlanned } from '../events/state';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
-import { keepText } from '../registration/questions';
 import { linkFor } from '../passes';
+import { keepText } from '../registration/questions';
 import { checkPassword } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { writable } from '../writing';
+import { decisionLetters } from './letters';
 import { Contacts, tellOf, View } from './records';
 import { putOn, rolesOf } from './roles';
-import { decisionLetters } from './letters';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf } from './state';
 

@@ -3,12 +3,12 @@ import {
   fullName,
   isLive,
   labelsById,
-  managesAny,
   managerLabelIds,
+  managesAny,
   readGender,
   relativeIds,
 } from '@common/members';
-import { type Sight, shownWith, sightOf, type Unseen } from '@common/sight';
+import { type Sight, type Unseen, shownWith, sightOf } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
   AddressLabel,

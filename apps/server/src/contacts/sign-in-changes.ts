@@ -1,13 +1,13 @@
-import { randomUUID } from 'node:crypto';
 import { ageOf, isAdult } from '@common/members';
-import type { Mobile } from '@common/wire/session';
-import { File, insist, type Paths, type Session } from '../handlers';
 import { languageOf } from '@common/site-pages';
+import type { Mobile } from '@common/wire/session';
+import { randomUUID } from 'node:crypto';
+import { File, insist, type Paths, type Session } from '../handlers';
+import { asName, writeToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
 import { registered } from '../sign-up/accounts';
-import { confirmPages, signInLetters, wishes } from './letters';
-import { asName, writeToAddress } from '../letters';
 import { type Account, areaState, type World } from '../world';
+import { confirmPages, signInLetters, wishes } from './letters';
 
 /** With what somebody signs in. */
 interface SignIn {

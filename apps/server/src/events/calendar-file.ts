@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
+import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths, type Session } from '../handlers';
 import { areaState, type World } from '../world';
 import { eventsOf } from './state';

@@ -4,8 +4,8 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
-import { calendarOf } from './state';
 import { eventLetters } from './letters';
+import { calendarOf } from './state';
 
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';

@@ -1,15 +1,15 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isLiveEvent, startOf } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { EventFixture, EventsMethods } from '@common/wire/events';
+import { isDeepStrictEqual } from 'node:util';
 import { type Handlers, insist, type Session } from '../handlers';
 import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
+import { rendererOf } from '../website/site-renderer';
 import { plainEvent } from './demo';
 import { membersOn, placeOf, sharedOf, withThoseBelow } from './state';
 import { tell } from './tell';
-import { rendererOf } from '../website/site-renderer';
 import { EventView } from './view';
 
 /** Trainings that somebody adds one after another are one batch. */

@@ -2,8 +2,8 @@ import { amountAsked, isReceived } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import { at, day } from '../demo/tools';
-import { areaState, type World } from '../world';
 import { ledgerOf } from '../payments/invoices/ledger';
+import { areaState, type World } from '../world';
 
 const DAYS = 90;
 

@@ -1,8 +1,8 @@
 import type {
   EmailEventStat,
   ForwardedEmail,
-  ManageClubMethods,
   MailEventItem,
+  ManageClubMethods,
 } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
 import { at, day, Dice } from '../demo/tools';

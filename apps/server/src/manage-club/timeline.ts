@@ -1,5 +1,5 @@
-import type { Unseen } from '@common/sight';
 import { relativeIds } from '@common/members';
+import type { Unseen } from '@common/sight';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';

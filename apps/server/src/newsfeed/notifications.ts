@@ -1,5 +1,5 @@
-import { fullName } from '@common/members';
 import { isSelected } from '@common/events';
+import { fullName } from '@common/members';
 import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';

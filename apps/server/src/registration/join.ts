@@ -1,6 +1,6 @@
+import { markupToText } from '@common/markup-text';
 import { ageOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
-import { markupToText } from '@common/markup-text';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   ClubRegisterData,

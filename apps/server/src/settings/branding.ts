@@ -1,11 +1,11 @@
-import { randomUUID } from 'node:crypto';
 import { parseColour, toHex } from '@common/colours';
 import { uploadFault } from '@common/uploads';
 import type { FoundImage } from '@common/wire/settings';
+import { randomUUID } from 'node:crypto';
 import { scenePath } from '../demo/scenes';
 import { insist, type Paths, Session } from '../handlers';
-import { readPublicPage } from '../shared/public-web';
 import { change } from '../session/handlers';
+import { readPublicPage } from '../shared/public-web';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
 

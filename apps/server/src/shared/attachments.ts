@@ -1,8 +1,8 @@
-import { randomUUID } from 'node:crypto';
-import { cleanFileName, largestUpload, type UploadKind, uploadFault, uploadKind } from '@common/uploads';
+import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
 import type { AttachmentMethods, FileSetUp, FolderAttachment, SetUpResult } from '@common/wire/attachments';
 import type { Attachment } from '@common/wire/chats';
 import type { CustomPractice, FolderFileKey, SessionEntity } from '@common/wire/club-folders';
+import { randomUUID } from 'node:crypto';
 import { FolderDesk, foldersOf } from '../club-folders/folders';
 import { type Handlers, insist, type Paths, Refusal, type Session } from '../handlers';
 import { areaState, type World } from '../world';

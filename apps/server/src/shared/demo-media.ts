@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import { readFileSync } from 'node:fs';
 import { scene, type SceneKind } from '../demo/scenes';
 import { at, Dice } from '../demo/tools';
 import { File } from '../handlers';

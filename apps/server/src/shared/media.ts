@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import { keepsMedia } from '@common/rights';
 import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
 import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
+import { randomUUID } from 'node:crypto';
 import { directoryOf } from '../contacts/state';
 import { eventsOf } from '../events/state';
 import { EventView } from '../events/view';

@@ -1,15 +1,15 @@
-import { randomUUID } from 'node:crypto';
 import { cleanFileName } from '@common/uploads';
+import { randomUUID } from 'node:crypto';
 import { keepLabel } from '../contacts/labels';
 import { labelsOf } from '../contacts/records';
 import { now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
 import { insist, type Paths, Session } from '../handlers';
+import { mayBringFiles, mayEditSite } from '../website/rights';
 import { areaState, type World } from '../world';
 import { managesMedia } from './media';
 import { croppedPicture, storageOf } from './storage';
-import { mayBringFiles, mayEditSite } from '../website/rights';
 
 /** Who made the masks of pictures, by their path. */
 const makersOf = areaState(() => new Map<string, number>());

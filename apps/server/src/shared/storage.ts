@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import { largestUpload, uploadFault, type UploadKind, uploadKind, uploadPart } from '@common/uploads';
+import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { File, insist, type Paths, StatusRefusal } from '../handlers';
 import { areaState, type World } from '../world';

@@ -1,5 +1,5 @@
-import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { CodeProof, UserCheck } from '@common/wire/sign-up';
+import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { Paths } from '../handlers';
 import { type Account, areaState, type World } from '../world';
 

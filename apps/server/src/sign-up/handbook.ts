@@ -1,6 +1,6 @@
+import { Environment } from '@common/environment';
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { Environment } from '@common/environment';
 import sharp from 'sharp';
 import { pdf } from '../demo/pdf';
 import { File, insist, type Paths } from '../handlers';

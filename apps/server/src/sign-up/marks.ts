@@ -1,5 +1,5 @@
-import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import type { ClubRecord } from '@common/wire/session';
+import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { at } from '../demo/tools';
 import { allow, type Handlers, insist } from '../handlers';
 import { type Account, areaState, type World } from '../world';

@@ -1,6 +1,6 @@
 import type { SignUpMethods } from '@common/wire/sign-up';
-import { linkFor } from '../passes';
 import { allow, type Handlers, insist } from '../handlers';
+import { linkFor } from '../passes';
 
 /** A phone signs in the browser that shows a QR code. */
 export const qr: Handlers<SignUpMethods> = {

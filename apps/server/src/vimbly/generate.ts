@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import { looksLike } from '@common/posts/merge-posts';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
+import { randomUUID } from 'node:crypto';
 import { insist, Refusal, type Session } from '../handlers';
 import { newMedia } from '../shared/media';
 import { posterOf, storageOf } from '../shared/storage';

@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { looksLike } from '@common/posts/merge-posts';
 import type { VimblyPost } from '@common/wire/vimbly';
+import { randomUUID } from 'node:crypto';
 import { insist, type Session } from '../handlers';
 import { managesMedia } from '../shared/media';
 import { storageOf } from '../shared/storage';

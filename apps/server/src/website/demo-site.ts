@@ -8,8 +8,8 @@ import type {
   SitePageData,
   SiteSettings,
 } from '@common/wire/website';
-import { at } from '../demo/tools';
 import { scenePath } from '../demo/scenes';
+import { at } from '../demo/tools';
 import { calendarOf } from '../events/state';
 import type { Team, World } from '../world';
 import type { Site } from './demo';

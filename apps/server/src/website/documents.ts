@@ -1,7 +1,7 @@
 import { cleanFileName } from '@common/uploads';
 import type { SiteDocument, WebsiteMethods } from '@common/wire/website';
-import { at } from '../demo/tools';
 import { pdf } from '../demo/pdf';
+import { at } from '../demo/tools';
 import { type Handlers, insist, type Paths } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';

@@ -1,5 +1,5 @@
-import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { Environment } from '@common/environment';
+import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import * as icons from 'ionicons/icons';
 import { support } from '../chats/chats';
 import { scenePath } from '../demo/scenes';

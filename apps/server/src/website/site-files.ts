@@ -1,8 +1,8 @@
 import { mayRead } from '@common/site-pages';
 import type { SiteImage } from '@common/wire/website';
+import { EventView } from '../events/view';
 import { leaderboardFile } from '../fundraising/leaderboard';
 import { insist, type PathRequest, type Paths, Session, StatusRefusal } from '../handlers';
-import { EventView } from '../events/view';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
 import { noteWriter, readLayout, signed, siteOf } from './pages';

@@ -1,10 +1,10 @@
-import { execSync } from 'node:child_process';
 import { Environment } from '@common/environment';
+import { execSync } from 'node:child_process';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
 import { insist, Refusal } from '../handlers';
 import { areaState, type Pass, type World } from '../world';
 import { siteFor } from './demo';
-import { type PublishFile, publishedSite } from './published';
+import { publishedSite, type PublishFile } from './published';
 
 /** How many routes are drawn at once. */
 const atOnce = 3;

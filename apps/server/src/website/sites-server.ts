@@ -10,7 +10,7 @@ import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../h
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
 import { escapeText, notice } from './notice';
-import { type PublishedSite, type PublishFile, publishedSite } from './published';
+import { type PublishedSite, publishedSite, type PublishFile } from './published';
 import { mayEditSite, mayPublish } from './rights';
 import { rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';

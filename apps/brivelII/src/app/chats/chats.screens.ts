@@ -1,6 +1,6 @@
 import type { Sharing } from '@app/shared/data/general-modal.service';
-import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Person } from '@app/shared/data/person';
+import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { ChatType, Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';

@@ -1,6 +1,6 @@
 import type { Type } from '@angular/core';
-import type { Modal } from '@app/shared/modal.service';
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
+import type { Modal } from '@app/shared/modal.service';
 import type { Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { PickerAction } from './data/member-picker';
 

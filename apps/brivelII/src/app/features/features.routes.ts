@@ -1,5 +1,5 @@
-import type { AreaRoutes } from '@app/area-routes';
 import type { Routes } from '@angular/router';
+import type { AreaRoutes } from '@app/area-routes';
 import { fittingHelp } from './fitting-help.guard';
 
 const nothingSelected = () =>

@@ -1,8 +1,8 @@
-import type { Modal } from '@app/shared/modal.service';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { WritableSignal } from '@angular/core';
-import type { PayoutMonth, Payouts, PayoutStatus, RewardsUsers, UsersSegment } from './data/club-rewards';
+import type { Modal } from '@app/shared/modal.service';
 import type { LeaderboardPayments } from '@common/leaderboard';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { PayoutMonth, Payouts, PayoutStatus, RewardsUsers, UsersSegment } from './data/club-rewards';
 import type { RewardAmount } from './data/reward-amount';
 
 // What other areas may open here. `OpenRewardsService` leads to the rewards on every device.

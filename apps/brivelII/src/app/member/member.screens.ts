@@ -1,5 +1,5 @@
-import type { Modal } from '@app/shared/modal.service';
 import type { MemberSelections } from '@app/shared/data/selection-changes';
+import type { Modal } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { AdminSource } from './data/member-view.service';

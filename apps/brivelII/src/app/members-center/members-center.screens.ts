@@ -1,7 +1,7 @@
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
-import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { MembersCenterAction } from '@app/shared/data/pane-messages';
+import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';

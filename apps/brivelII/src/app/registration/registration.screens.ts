@@ -1,7 +1,6 @@
-import type { Modal } from '@app/shared/modal.service';
 import type { Person } from '@app/shared/data/person';
-import type { RegistrationOption } from '@common/wire/registration';
-import type { OpenClub } from '@common/wire/registration';
+import type { Modal } from '@app/shared/modal.service';
+import type { OpenClub, RegistrationOption } from '@common/wire/registration';
 
 // What other areas may open here.
 

@@ -1,3 +1,4 @@
+import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
 import { IonAccordion } from '@ionic/angular/ion-accordion';
 import { IonAccordionGroup } from '@ionic/angular/ion-accordion-group';
 import { IonAvatar } from '@ionic/angular/ion-avatar';
@@ -53,7 +54,6 @@ import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
-import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
 
 // The compiler takes what isn't Ionic's own from here.
 

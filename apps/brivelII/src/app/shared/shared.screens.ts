@@ -1,8 +1,8 @@
 import type { Country } from '@common/countries';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, TwitterProfile } from '@common/wire/session';
-import type { SharedItem } from './data/share-to.service';
 import type { CropResult, Orientation, Whose } from './data/images/crop-delivery.service';
+import type { SharedItem } from './data/share-to.service';
 import type { SiteTutorialView } from './data/site-tutorial';
 import type { Look, Modal } from './modal.service';
 

@@ -2,8 +2,8 @@ import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
   EventInfoModifications,
   VimblyEventEntry,
@@ -17,17 +17,17 @@ import type {
   VimblySectionType,
   VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
-import type { PostChoice } from './data/post-list.service';
 import type { DesignColours } from './data/first-templates';
-import type { SharingInfo } from './data/vimbly.service';
-import type { VimblyTemplateType } from './data/template-types';
-import type { AddedPlayers, Invited } from './data/player-search';
-import type { DesignPerson, OrganisedTeamsheet, PlayerResult } from './data/teamsheet-names';
 import type { ShownFixture } from './data/fixture-form';
 import type { ChosenFixtures } from './data/fixtures-list';
-import type { PostUpdater } from './data/sections';
 import type { MediaChoice, MediaToolsResult } from './data/media-item';
+import type { AddedPlayers, Invited } from './data/player-search';
+import type { PostChoice } from './data/post-list.service';
 import type { PickedTag } from './data/resource-tags';
+import type { PostUpdater } from './data/sections';
+import type { DesignPerson, OrganisedTeamsheet, PlayerResult } from './data/teamsheet-names';
+import type { VimblyTemplateType } from './data/template-types';
+import type { SharingInfo } from './data/vimbly.service';
 
 /** Pictures and videos on their way to the club's media library. */
 export const pendingUploads: Modal<object, void> = () =>

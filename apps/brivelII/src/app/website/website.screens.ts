@@ -27,8 +27,8 @@ import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
 import type { SiteFilm } from './data/site-video';
 import type { SquadPerson } from './data/team-squad';
-import type { OpenEvent } from './render/site-open-event.service';
 import type { TemplateChoice } from './data/template-choice';
+import type { OpenEvent } from './render/site-open-event.service';
 
 export type { OpenEvent };
 

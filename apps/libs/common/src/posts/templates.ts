@@ -7,10 +7,10 @@ import { Environment } from '../environment';
 import type { VimblyPostType } from '../wire/vimbly';
 import { drawBanner } from './banner';
 import { chooseInks } from './basics';
-import { type Draw, type Kind, type Modifications, pictures, type Scene, Sheet } from './sheet';
 import { cuts, footPrint, plate, sponsors } from './shapes';
-import { shirtTheme } from './theme-shirt';
+import { type Draw, type Kind, type Modifications, pictures, type Scene, Sheet } from './sheet';
 import { chantTheme } from './theme-chant';
+import { shirtTheme } from './theme-shirt';
 import { stickerTheme } from './theme-stickers';
 
 export type { Kind, Modifications } from './sheet';

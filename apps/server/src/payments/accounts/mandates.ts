@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
+import { randomUUID } from 'node:crypto';
 import { insist } from '../../handlers';
 import { areaState } from '../../world';
 

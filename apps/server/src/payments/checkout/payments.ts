@@ -1,9 +1,9 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isCalledOff, isCollected, isCredit } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply, Request } from '@common/wire/wire';
+import { isDeepStrictEqual } from 'node:util';
 import { day } from '../../demo/tools';
 import { insist, Refusal, type Session } from '../../handlers';
 import { mandatesOf } from '../accounts/mandates';

@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import type { CardDetails, CardToken, IntentRequest, IntentState } from '@common/card-provider';
 import { Environment } from '@common/environment';
+import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { outsidePage } from './outside-page';

@@ -4,9 +4,9 @@ import { ProductType } from '@common/product-type';
 import type { Invoice, InvoicesMethods } from '@common/wire/payments/invoices';
 import type { Request } from '@common/wire/wire';
 import { type Handlers, insist, type Session } from '../../handlers';
+import { offered } from '../products/offer';
 import { seasonId } from '../products/seasons';
 import { isOpen, kindOf, ledgerOf } from './ledger';
-import { offered } from '../products/offer';
 import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
 import { insistTreasurer, mayCollect } from './rights';
 

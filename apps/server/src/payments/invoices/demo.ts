@@ -1,5 +1,5 @@
-import { isPaid, taxIn } from '@common/invoices';
 import { isSelected } from '@common/events';
+import { isPaid, taxIn } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';

@@ -1,5 +1,5 @@
-import { isArchived, isOnSale } from '@common/invoices';
 import { isLiveEvent } from '@common/events';
+import { isArchived, isOnSale } from '@common/invoices';
 import { ageOf } from '@common/members';
 import { isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';

@@ -1,7 +1,7 @@
+import { create, type Font } from 'fontkit';
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { create, type Font } from 'fontkit';
 
 const folder = join(dirname(fileURLToPath(import.meta.url)), '../../../../libs/common/src/look/fonts');
 const files = ['latin', 'latin-ext'].map(

@@ -1,7 +1,7 @@
+import type { RenderFields } from '@common/wire/vimbly';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import type { RenderFields } from '@common/wire/vimbly';
 import { Refusal } from '../../handlers';
 import { mediaOf } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';

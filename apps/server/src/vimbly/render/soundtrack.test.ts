@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { AudioData, AudioDecoder, AudioEncoder, EncodedAudioChunk } from '@napi-rs/webcodecs';
 import * as media from 'mediabunny';
+import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { withSound } from './soundtrack';
 

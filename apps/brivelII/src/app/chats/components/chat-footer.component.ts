@@ -1,8 +1,8 @@
 import {
   Component,
   computed,
-  ElementRef,
   effect,
+  ElementRef,
   inject,
   input,
   output,
@@ -30,8 +30,8 @@ import { switchMap } from 'rxjs';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
-import { partsOfDraft, typedText } from '../data/message-text';
 import { attachmentOf } from '../data/club-document';
+import { partsOfDraft, typedText } from '../data/message-text';
 import { PollsService } from '../data/polls.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { EmojiPanelComponent } from './emoji-panel.component';

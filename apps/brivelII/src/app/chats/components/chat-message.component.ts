@@ -1,6 +1,5 @@
-import { fullName } from '@common/members';
-import { booleanAttribute, Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { NgTemplateOutlet } from '@angular/common';
+import { booleanAttribute, Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { inAppPath, mediaAddress } from '@app/platform/data/addresses';
@@ -13,25 +12,26 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { isPicture } from '@app/shared/data/files/thumbnails';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { linkText } from '@app/shared/data/link-text';
 import type { Person } from '@app/shared/data/person';
+import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import { isDeletedMessage, isInConversation } from '@common/conversations';
+import { fullName } from '@common/members';
 import {
+  POLL_TIME_MESSAGE,
   type Attachment,
   type BotAction,
   type BotOptions,
   type Conversation,
   type ConversationMessage,
   type ConversationUser,
-  POLL_TIME_MESSAGE,
   type SessionData,
   type SketchData,
 } from '@common/wire/chats';
@@ -43,8 +43,8 @@ import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '
 import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
-import { OpenChatService } from '../data/open-chat.service';
 import { linkTargets } from '../data/link-targets';
+import { plainText } from '../data/message-text';
 import {
   disputeIdOf,
   isSameRun,
@@ -53,7 +53,7 @@ import {
   reachedBy,
   userColour,
 } from '../data/message-view';
-import { plainText } from '../data/message-text';
+import { OpenChatService } from '../data/open-chat.service';
 import { isChat } from '../data/recipients';
 import { DisputeMessageComponent } from './dispute-message.component';
 import { MessageOptionsComponent, type MessageOption } from './message-options.component';

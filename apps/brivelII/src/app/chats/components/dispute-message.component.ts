@@ -1,15 +1,15 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { invoiceName } from '@app/payments/accounts/data/statements';
+import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
-import { disputeIdOf } from '../data/message-view';
 import { plainText } from '../data/message-text';
+import { disputeIdOf } from '../data/message-view';
 
 /** To what of a statement a member objects, and why. */
 @Component({

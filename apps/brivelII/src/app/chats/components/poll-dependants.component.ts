@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
-import type { Person } from '@app/shared/data/person';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { Person } from '@app/shared/data/person';
 import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';

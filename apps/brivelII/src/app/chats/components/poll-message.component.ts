@@ -7,8 +7,8 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ModalService } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isInConversation } from '@common/conversations';
 import { relativeIds } from '@common/members';
 import type { Conversation, ConversationMessage, PollAnswer, PollAnswerOption } from '@common/wire/chats';

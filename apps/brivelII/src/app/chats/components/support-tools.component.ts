@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, model, resource, signal } from '@angular/core';
-import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MemberAdminService } from '@app/member/data/member-admin.service';
+import { contactDetail } from '@app/member/member.screens';
 import { CardRegistersService } from '@app/payments/checkout/data/card-registers.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';

@@ -18,13 +18,13 @@ import {
   type TargetIds,
 } from '@app/shared/data/attachments/attachment-picker.service';
 import '@app/shared/icons';
-import { cloudDrive } from '@app/shared/shared.screens';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
-import { Environment } from '@common/environment';
-import { BROADCAST_CHAT_ID } from '@common/wire/chats';
+import { cloudDrive } from '@app/shared/shared.screens';
 import { asMessage, intentId } from '@app/website/data/bot-intents';
 import { BrivelChatBotService } from '@app/website/data/brivel-chat-bot.service';
 import { faqChatbot, intentList } from '@app/website/website.screens';
+import { Environment } from '@common/environment';
+import { BROADCAST_CHAT_ID } from '@common/wire/chats';
 import type { ClubRecord } from '@common/wire/session';
 import type { BotIntent } from '@common/wire/website';
 import type { ActionSheetButton } from '@ionic/angular';

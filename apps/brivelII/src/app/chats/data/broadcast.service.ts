@@ -1,12 +1,12 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { mediaAddress } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
+import { fullName } from '@common/members';
 import type { ConversationMessage, SentMessage } from '@common/wire/chats';
 import { firstValueFrom } from 'rxjs';
 import { ChatService } from './chat.service';

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import type { ChatTarget } from './chat-utils.service';
 import { ChatService } from './chat.service';
 import { OpenChatService } from './open-chat.service';
-import type { ChatTarget } from './chat-utils.service';
 
 /** A loader must not hold the person longer; the chat opens all the same once it is there. */
 const PATIENCE = 2000;

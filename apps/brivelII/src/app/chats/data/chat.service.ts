@@ -1,13 +1,13 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/session/data/told';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { told } from '@app/session/data/told';
 import { RequestError } from '@app/session/data/websocket.service';
 import { isInConversation } from '@common/conversations';
+import { fullName } from '@common/members';
 import {
   ChatStatusMessage,
   ChatType,

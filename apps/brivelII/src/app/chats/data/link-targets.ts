@@ -1,5 +1,5 @@
-import { escapeMarkup } from '@app/platform/data/markup';
 import type { PageLink } from '@app/home/data/goto-page.service';
+import { escapeMarkup } from '@app/platform/data/markup';
 
 /** Where a message to many people may lead them, by the code that it carries. */
 export interface LinkTarget extends PageLink {

@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
-import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
+import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { ClubService } from '@app/session/data/club.service';
 import { isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';

@@ -1,7 +1,7 @@
 import { inject } from '@angular/core';
-import { isDeletedMessage } from '@common/conversations';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UploaderService } from '@app/shared/data/attachments/uploader.service';
+import { isDeletedMessage } from '@common/conversations';
 import {
   type Attachment,
   type Conversation,

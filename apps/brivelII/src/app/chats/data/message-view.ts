@@ -1,6 +1,6 @@
-import { fullName } from '@common/members';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { isDeletedMessage } from '@common/conversations';
+import { fullName } from '@common/members';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 

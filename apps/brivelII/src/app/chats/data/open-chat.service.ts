@@ -8,8 +8,8 @@ import { ModalService } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
-import { ChatService } from './chat.service';
 import { ChatUtilsService } from './chat-utils.service';
+import { ChatService } from './chat.service';
 import { StoredConversationsService } from './stored-conversations.service';
 
 /** Where a notification, a status or a text leads. */

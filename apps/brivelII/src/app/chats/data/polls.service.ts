@@ -1,10 +1,10 @@
-import { RightsService } from '@app/session/data/rights.service';
 import { inject, Injectable, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { firstKnown } from '@common/first-known';

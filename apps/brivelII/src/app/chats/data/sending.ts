@@ -3,7 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
-import { type RequestOptions, RequestError } from '@app/session/data/websocket.service';
+import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { isDeletedMessage, isInConversation, isMuted } from '@common/conversations';
 import {

@@ -7,8 +7,8 @@ import type { Conversation } from '@common/wire/chats';
 import { chooseChat } from '../chats.screens';
 import { ChatAttachmentsService } from './chat-attachments.service';
 import { ChatService } from './chat.service';
-import { OpenChatService } from './open-chat.service';
 import { typedText } from './message-text';
+import { OpenChatService } from './open-chat.service';
 
 /** Sends what the app made to be shared, or what another app shared into this one, to a chat. */
 @Injectable({ providedIn: 'root' })

@@ -15,13 +15,13 @@ import {
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import type { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -53,13 +53,13 @@ import { ChatMessageComponent } from '../components/chat-message.component';
 import { ChatProfileComponent } from '../components/chat-profile.component';
 import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
-import { ChatService } from '../data/chat.service';
-import { OpenChatService } from '../data/open-chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
+import { ChatService } from '../data/chat.service';
 import { JoinTeamService } from '../data/join-team.service';
-import { isSent } from '../data/message-merge';
 import { keyOfMessage, type MessageBlock, MessageBlocks } from '../data/message-blocks';
+import { isSent } from '../data/message-merge';
 import { firstUnread } from '../data/message-view';
+import { OpenChatService } from '../data/open-chat.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
 /** So near to the newest message, new ones come to sight by themselves. */

@@ -35,11 +35,11 @@ import { filter as filterIcon } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { ChatRowComponent } from '../components/chat-row.component';
 import { SupportToolsComponent } from '../components/support-tools.component';
+import { isOwnBroadcast, isUnknownPoll, listed, searchConversations } from '../data/chat-list';
+import { ChatTargetService } from '../data/chat-target.service';
+import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 import { OpenChatService } from '../data/open-chat.service';
-import { ChatUtilsService } from '../data/chat-utils.service';
-import { ChatTargetService } from '../data/chat-target.service';
-import { isOwnBroadcast, isUnknownPoll, listed, searchConversations } from '../data/chat-list';
 import { SupportQuestionService } from '../data/support-question.service';
 
 /** Pulled so much further than needed, everything is asked for again. */

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import {
   afterNextRender,
   Component,
@@ -18,21 +17,22 @@ import { UploadError } from '@app/platform/data/background-uploader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import { fullName } from '@common/members';
 import { type Attachment, BROADCAST_CHAT_ID } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
-import { UserActionService } from '@app/shared/data/user-action.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { attachmentOf } from '../data/club-document';

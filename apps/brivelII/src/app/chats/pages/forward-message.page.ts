@@ -19,20 +19,20 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { isListed, reachable } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
-import { RightsService } from '@app/session/data/rights.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { wordsOf } from '@app/shared/data/words';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -58,11 +58,11 @@ import {
   hasRole,
   isChat,
   isLabel,
+  isPaymentFilter,
   isPerson,
   keyOfRecipient,
   memberFinder,
   paymentFilters,
-  isPaymentFilter,
   personRecipient,
   type Recipient,
   type RecipientFilter,

@@ -1,12 +1,12 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { fullName } from '@common/members';
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { fullName } from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';

@@ -1,10 +1,10 @@
 import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import type { PickerHandBack } from '@app/contacts/contacts.screens';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

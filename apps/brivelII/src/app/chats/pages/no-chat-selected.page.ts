@@ -8,10 +8,10 @@ import { ChatType, type Conversation } from '@common/wire/chats';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { ChatService } from '../data/chat.service';
+import { emptyPane, isOwnBroadcast, listed } from '../data/chat-list';
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
-import { emptyPane, isOwnBroadcast, listed } from '../data/chat-list';
+import { ChatService } from '../data/chat.service';
 
 const icons: Partial<Record<ChatType, string>> = {
   [ChatType.SUPPORT]: 'headset',

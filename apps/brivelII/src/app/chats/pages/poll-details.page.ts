@@ -1,12 +1,12 @@
-import { fullName } from '@common/members';
 import { Component, computed, input, signal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { fullName } from '@common/members';
 import type { PollQuestion } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { answersTo } from '../data/poll-view';

@@ -1,9 +1,9 @@
-import { fullName } from '@common/members';
 import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
   effect,
+  type ElementRef,
   inject,
   input,
   linkedSignal,
@@ -11,16 +11,15 @@ import {
   signal,
   untracked,
   viewChild,
-  type ElementRef,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { memberPicker } from '@app/contacts/contacts.screens';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { MassDeleteService } from '@app/member/data/mass-delete.service';
 import { ConnectionBannerService } from '@app/home/data/connection-banner.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { MassDeleteService } from '@app/member/data/mass-delete.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { webAddressOf } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -35,10 +34,10 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -46,6 +45,7 @@ import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import { fullName } from '@common/members';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -53,10 +53,10 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { type AdminSource, chooseRecipients, mailPreview } from '../chats.screens';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { EmojiPanelComponent } from '../components/emoji-panel.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
-import { type AdminSource, chooseRecipients, mailPreview } from '../chats.screens';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { BroadcastService, type Reached } from '../data/broadcast.service';
 import { ChatService } from '../data/chat.service';

@@ -1,6 +1,6 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';

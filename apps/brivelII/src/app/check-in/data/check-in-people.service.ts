@@ -1,6 +1,6 @@
-import { fullName } from '@common/members';
 import { inject, Injectable, Injector } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { fullName } from '@common/members';
 import type { Profile } from '@common/wire/contacts';
 import { firstValueFrom, map, merge, timer } from 'rxjs';
 import type { CheckInContact } from './check-in-record';

@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/session/data/told';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CheckInData, CheckInLocationData, CheckInReportRow } from '@common/wire/check-in';
 import type { CurrentUser } from '@common/wire/session';

@@ -6,8 +6,8 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { CheckInData } from '@common/wire/check-in';
 import { NavController } from '@ionic/angular/nav-controller';
 import { expect, it, vi } from 'vitest';
-import { CheckInService } from './check-in.service';
 import type { CheckInRecord } from './check-in-record';
+import { CheckInService } from './check-in.service';
 
 const request = vi.fn<(method: string, fields: object) => Promise<unknown>>();
 

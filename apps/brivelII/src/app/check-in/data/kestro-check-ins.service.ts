@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import { BehaviorSubject, type Observable } from 'rxjs';

@@ -2,10 +2,10 @@ import { Component, computed, inject, input, type OnInit, signal, viewChild } fr
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
-import { escapeMarkup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { escapeMarkup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
@@ -20,10 +20,10 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { thankYou } from '../check-in.screens';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
-import { CheckInService } from '../data/check-in.service';
 import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in-people.service';
-import { CheckInStackService } from '../data/check-in-stack.service';
 import type { CheckInContact } from '../data/check-in-record';
+import { CheckInStackService } from '../data/check-in-stack.service';
+import { CheckInService } from '../data/check-in.service';
 
 const declaration = (isNeeded = true) =>
   new FormControl(false, { nonNullable: true, validators: isNeeded ? Validators.requiredTrue : [] });

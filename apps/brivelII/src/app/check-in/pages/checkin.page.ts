@@ -21,10 +21,10 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CheckinEventComponent } from '../components/checkin-event.component';
 import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
-import { CheckInService } from '../data/check-in.service';
 import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in-people.service';
-import { CheckInStackService } from '../data/check-in-stack.service';
 import type { CheckInContact, CheckInRecord, HereTo, Who } from '../data/check-in-record';
+import { CheckInStackService } from '../data/check-in-stack.service';
+import { CheckInService } from '../data/check-in.service';
 import { AddPersonPage } from './add-person.page';
 import { CheckinConfirmPage } from './checkin-confirm.page';
 

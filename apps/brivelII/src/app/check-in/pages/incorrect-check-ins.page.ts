@@ -1,5 +1,5 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, input } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { CheckInReportRow } from '@common/wire/check-in';

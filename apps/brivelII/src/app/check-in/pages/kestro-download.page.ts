@@ -1,6 +1,6 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input } from '@angular/core';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';

@@ -3,13 +3,13 @@ import { Component, computed, effect, inject, input, linkedSignal, resource, sig
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
-import { EventPickersService } from '@app/events/data/event-pickers.service';
-import { contactDetail } from '@app/member/member.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { contactDetail } from '@app/member/member.screens';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { Component, computed, inject, input, type OnDestroy, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -11,22 +10,23 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { type Markup, markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
+import { fullName } from '@common/members';
 import type { BrivelSettings, Contact } from '@common/wire/contacts';
 import type { TextareaCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
-import { type NamesRow, namesOf, sortByAttentionFirst, withPanels } from '../data/registration-list';
+import { namesOf, type NamesRow, sortByAttentionFirst, withPanels } from '../data/registration-list';
 
 /** A large club's members take their time. */
 const PATIENCE = 40_000;

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -6,9 +5,10 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import type { FreeFolderPack } from '@app/shared/data/club-folder.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { fullName } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isDocument, isFolder } from '../data/folder.service';
 import { type FolderItem, nameOf } from '../data/folder-view';
+import { isDocument, isFolder } from '../data/folder.service';
 
 /** A folder, a document, a picture or a video: in a row of a list, or as a tile. */
 @Component({

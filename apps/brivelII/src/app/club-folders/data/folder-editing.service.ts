@@ -10,8 +10,8 @@ import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { createFolder, lockFolder, moveToFolder } from '../club-folders.screens';
-import { type FolderFile, FolderService, isFolder } from './folder.service';
 import { nameOf } from './folder-view';
+import { type FolderFile, FolderService, isFolder } from './folder.service';
 
 export type FileMenuAction = 'share' | 'rename' | 'move' | 'lock' | 'delete';
 

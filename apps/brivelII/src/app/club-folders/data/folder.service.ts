@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/session/data/told';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import {
   AttachmentPickerService,

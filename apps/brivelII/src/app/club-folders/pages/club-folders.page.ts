@@ -51,7 +51,6 @@ import { FolderEntryComponent } from '../components/folder-entry.component';
 import { InviteHolderPopComponent } from '../components/invite-holder-pop.component';
 import { LockedTeamsListComponent } from '../components/locked-teams-list.component';
 import { SortPopoverComponent } from '../components/sort-popover.component';
-import { type FolderFile, FolderService, isDocument, isFolder, keyOf } from '../data/folder.service';
 import { type FileMenuAction, FolderEditingService } from '../data/folder-editing.service';
 import {
   columnCount,
@@ -62,6 +61,7 @@ import {
   sortFolders,
   type SortKey,
 } from '../data/folder-view';
+import { type FolderFile, FolderService, isDocument, isFolder, keyOf } from '../data/folder.service';
 
 /** The name of a club's top folder, which nobody chose. */
 const clubHome = 'club home';

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -6,10 +5,11 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { fullName } from '@common/members';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
 import { isEmpty } from '../data/folder-view';
+import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
 
 /** Walks through the folders to where something shall lie. */
 @Component({

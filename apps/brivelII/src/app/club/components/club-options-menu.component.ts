@@ -1,12 +1,12 @@
 import { Component, computed, inject, input, type Signal } from '@angular/core';
-import { RightsService } from '@app/session/data/rights.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import type { ClubRecord } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { reportsOn } from '../data/news';
-import type { ClubRecord } from '@common/wire/session';
 
 export type ClubOption =
   | 'fixtures'

@@ -19,17 +19,17 @@ import { firstKnown } from '@common/first-known';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
-import { filter, from, EMPTY } from 'rxjs';
+import { EMPTY, filter, from } from 'rxjs';
+import { activateReports } from '../club.screens';
 import {
-  type ClubMenu,
   ClubOptionsMenuComponent,
+  type ClubMenu,
   type ClubOption,
 } from '../components/club-options-menu.component';
 import { ClubTeamsComponent } from '../components/club-teams.component';
 import { NewClubHomeComponent } from '../components/new-club-home.component';
 import { ArticlesService } from '../data/articles.service';
 import { ClubCalendarService } from '../data/club-calendar.service';
-import { activateReports } from '../club.screens';
 import { CompUtilsService } from '../data/comp-utils.service';
 import { reportsOn } from '../data/news';
 

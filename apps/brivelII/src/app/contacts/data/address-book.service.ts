@@ -1,27 +1,27 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LogOutService } from '@app/session/data/log-out.service';
+import { told } from '@app/session/data/told';
 import { RequestError } from '@app/session/data/websocket.service';
+import { EmailService } from '@app/shared/data/email.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { EmailService } from '@app/shared/data/email.service';
+import { fullName } from '@common/members';
 import type {
   BrivelSettings,
   Contact,
   ContactsFilter,
   InvitationReply,
+  LinkPurpose,
   NewContact,
   ProfileFieldsUpdate,
   ProfileUpdate,
-  LinkPurpose,
   UserActivity,
 } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { AddressBook } from './address-book';
 import { defaultContactsFilter } from './contacts-filter';
 import { type Addressee, linkEmails, linkEmailsIn } from './email-links';
-import { told } from '@app/session/data/told';
 
 /** The activity of a single member is asked for again after this time. */
 const ACTIVITY_HOLDS = 60_000;

@@ -3,8 +3,8 @@ import { StoreCollection } from '@app/session/data/store/schema';
 import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { World } from '../../../../../server/src/world';
 import { signIn } from '../../../../../server/src/testing/device';
+import type { World } from '../../../../../server/src/world';
 import { AddressBookService } from './address-book.service';
 import { StoredContactsService } from './stored-contacts.service';
 

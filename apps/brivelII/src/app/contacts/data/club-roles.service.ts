@@ -6,6 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { relativeIds } from '@common/members';
 import type {
@@ -20,7 +21,6 @@ import type { Request } from '@common/wire/wire';
 import { filter, type Observable } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
-import { told } from '@app/session/data/told';
 
 const DAY = 86_400_000;
 const FETCH_PAUSE = 3000;

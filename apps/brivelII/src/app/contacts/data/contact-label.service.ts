@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import { told } from '@app/session/data/told';
 import {
   countsAsActive,
   isCurrent,
@@ -28,7 +29,6 @@ import {
   switchMap,
 } from 'rxjs';
 import { ContactLabels } from './contact-labels';
-import { told } from '@app/session/data/told';
 
 /** No club has labels so deep; who climbs further goes round in a ring. */
 const DEEPEST = 10;

@@ -4,6 +4,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
+import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { PushToSheetService } from '@app/shared/data/push-to-sheet.service';
@@ -14,8 +16,6 @@ import type { Request } from '@common/wire/wire';
 import { debounceTime, distinctUntilChanged, filter, map, type Observable, Subject } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
-import { StoredLabelsService } from '@app/session/data/stored-labels.service';
-import { told } from '@app/session/data/told';
 
 /** The club's teams, groups and sections: their sync, their tree and their edits. */
 export abstract class ContactLabels {

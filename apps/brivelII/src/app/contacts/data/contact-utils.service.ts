@@ -3,7 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
-import { fullName, ageOf, isCurrent, isLive, labelsById } from '@common/members';
+import { ageOf, fullName, isCurrent, isLive, labelsById } from '@common/members';
 import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';

@@ -1,7 +1,7 @@
-import { nextTask } from '@app/platform/data/next-task';
 import { unescapeMarkup } from '@app/platform/data/markup';
+import { nextTask } from '@app/platform/data/next-task';
 import { foldText } from '@app/shared/data/words';
-import { fullName, ageGroupOf, isLive } from '@common/members';
+import { ageGroupOf, fullName, isLive } from '@common/members';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
 const DAY = 86_400_000;

@@ -3,13 +3,13 @@ import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
-import { told } from '@app/session/data/told';
 
 /** Nobody waits longer; and what was given up must not go out later, beside the second try. */
 const PATIENCE = 15_000;

@@ -4,6 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import {
@@ -21,7 +22,6 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
 import { AddressBookMergeService } from './address-book-merge.service';
-import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 
 /** Managers keep the places that members had in the last three years. */
 const KEPT_FOR = 94_670_000_000;

@@ -1,6 +1,6 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';

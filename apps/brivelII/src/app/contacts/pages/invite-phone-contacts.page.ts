@@ -1,12 +1,12 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DeviceContactsService } from '@app/platform/data/device-contacts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailValidators } from '@app/shared/data/validators';

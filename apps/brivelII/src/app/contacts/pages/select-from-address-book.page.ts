@@ -26,7 +26,7 @@ import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { combineLatest, throttleTime, asyncScheduler } from 'rxjs';
+import { asyncScheduler, combineLatest, throttleTime } from 'rxjs';
 import type { Picked, PickerHandBack } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
 import { ContactLabelService } from '../data/contact-label.service';

@@ -17,8 +17,8 @@ import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type AttendanceCell, countAttendance, shownCells } from '../data/attendance-counts';
-import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 
 /** Where an event stands, in a row of counts. What stands inside comes below them. */

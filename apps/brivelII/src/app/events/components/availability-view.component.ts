@@ -26,8 +26,8 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { freePlacesLeft } from '../data/attendance-counts';
 import { startOfToday } from '../data/club-day';
-import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { availabilityPopover, eventManagers } from '../events.screens';
 

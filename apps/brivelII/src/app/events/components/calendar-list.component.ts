@@ -21,7 +21,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { LongList } from '@app/shared/long-list';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { calendarRows, type CalendarRow, rowFrom } from '../data/calendar-rows';
+import { type CalendarRow, calendarRows, rowFrom } from '../data/calendar-rows';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventItemComponent } from './event-item.component';
 import { EventTableRowComponent } from './event-table-row.component';

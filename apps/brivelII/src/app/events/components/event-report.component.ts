@@ -1,14 +1,14 @@
-import { fullName } from '@common/members';
 import { Component, computed, inject, resource } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { mediaAddress } from '@app/platform/data/addresses';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { stable } from '@app/shared/stable';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
-import { stable } from '@app/shared/stable';
+import { fullName } from '@common/members';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventReportService, reportUrl } from '../data/event-report.service';

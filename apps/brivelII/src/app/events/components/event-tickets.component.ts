@@ -3,8 +3,8 @@ import { Component, computed, effect, inject, input, linkedSignal, resource, unt
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
-import { PassService } from '@app/payments/products/data/pass.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
+import { PassService } from '@app/payments/products/data/pass.service';
 import { passCard } from '@app/payments/products/products.screens';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

@@ -11,10 +11,10 @@ import { isSelected } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
-import { marksOf, memberMarks } from '../data/member-marks';
-import { isDraft } from '../data/teamsheet.service';
 import type { InviteeRow } from '../data/invitee-order';
+import { marksOf, memberMarks } from '../data/member-marks';
 import type { PlayerRewards } from '../data/player-rewards.service';
+import { isDraft } from '../data/teamsheet.service';
 import { ListDetailLabelComponent } from './list-detail-label.component';
 
 const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;

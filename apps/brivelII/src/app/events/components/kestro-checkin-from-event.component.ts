@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { confirmCheckIn } from '@app/check-in/check-in.screens';
-import { CheckInService } from '@app/check-in/data/check-in.service';
 import { contactOf } from '@app/check-in/data/check-in-people.service';
+import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';

@@ -2,9 +2,9 @@ import { booleanAttribute, Component, computed, inject, input } from '@angular/c
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { InviteeRow } from '../data/invitee-order';
 
 /** What an invited person does in the event, in small items below the name. */

@@ -1,10 +1,10 @@
-import { fullName } from '@common/members';
 import { Component, computed, inject, input, output } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { fullName } from '@common/members';
 import type { MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';

@@ -37,6 +37,7 @@ import { countFilters } from '../data/calendar-filter';
 import { startOfToday } from '../data/club-day';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventMessagesService } from '../data/event-messages.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { weeksOf } from '../data/month-weeks';
 import { clubSectionsIManage } from '../data/section-calendars';
@@ -44,7 +45,6 @@ import { SectionEventsService } from '../data/section-events.service';
 import { eventOver } from '../events.screens';
 import { CalendarListComponent } from './calendar-list.component';
 import { MonthBarComponent } from './month-bar.component';
-import { EventMessagesService } from '../data/event-messages.service';
 
 /** What the page around the list shows of it. */
 export interface SectionToolbar {

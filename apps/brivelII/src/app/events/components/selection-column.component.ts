@@ -12,9 +12,9 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
-import { isDraft } from '../data/teamsheet.service';
 import type { SelectionRow } from '../data/invitee-order';
 import { SelectionBoardService, type SelectionColumn } from '../data/selection-board.service';
+import { isDraft } from '../data/teamsheet.service';
 import { AttendanceSummaryComponent } from './attendance-summary.component';
 
 export type Move = 'selectForEvent' | 'addToEvent' | 'makeAvailable';

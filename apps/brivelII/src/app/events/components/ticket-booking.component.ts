@@ -1,5 +1,3 @@
-import { amountAsked } from '@common/invoices';
-import { fullName } from '@common/members';
 import {
   Component,
   computed,
@@ -14,10 +12,10 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { isConcession, optionName, orderedOptions } from '@app/payments/products/data/ordered-options';
 import { deferredExplainer } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -33,6 +31,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, isOver } from '@common/events';
+import { amountAsked } from '@common/invoices';
+import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { computed, effect, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { CheckInService } from '@app/check-in/data/check-in.service';
@@ -7,11 +6,12 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
+import { fullName } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { combineLatest, map, of, switchMap } from 'rxjs';
-import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 
 export type RegisterSort = 'availabilityName' | 'lastNameFirstName';

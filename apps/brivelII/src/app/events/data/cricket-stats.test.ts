@@ -1,7 +1,7 @@
 import type { EventFixture } from '@common/wire/events';
 import type { BattingRow, BowlingRow, CricketScorecard } from '@common/wire/scorecards';
 import { describe, expect, it } from 'vitest';
-import { countMatch, PlayerTally, playerStats } from './cricket-stats';
+import { countMatch, playerStats, PlayerTally } from './cricket-stats';
 
 const [us, them] = ['10', '20'];
 const bat = (batsman_id: string, how_out: string, runs = '', fielder_id = '') =>

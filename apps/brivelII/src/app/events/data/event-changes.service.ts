@@ -6,10 +6,10 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
+import { EventBatchesService } from './event-batches.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { fieldsOf, isSharedBy, sameChangeFor } from './event-saving';
-import { EventBatchesService } from './event-batches.service';
 
 export interface Telling {
   sendPrompts: boolean;

@@ -1,8 +1,8 @@
 import { inject } from '@angular/core';
-import { told } from '@app/session/data/told';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { broadcastComposer } from '@app/chats/chats.screens';
 import { ChatService } from '@app/chats/data/chat.service';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
-import { broadcastComposer } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -10,8 +10,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ResolutionService } from '@app/platform/data/resolution.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -20,11 +20,11 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
-import { NavController } from '@ionic/angular/nav-controller';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { eventTable, inviteTable } from './event-tables';
+import { NavController } from '@ionic/angular/nav-controller';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
+import { eventTable, inviteTable } from './event-tables';
 
 /** A list of an event's people, by what they said. */
 export type InviteList =

@@ -1,5 +1,5 @@
-import type { EventFixture, EventSaveRequest, FixtureScore } from '@common/wire/events';
 import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { EventFixture, EventSaveRequest, FixtureScore } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
 import { cleanVenue } from './venue-fields';
 

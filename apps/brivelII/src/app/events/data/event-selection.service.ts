@@ -1,10 +1,10 @@
-import { fullName } from '@common/members';
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
+import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventViewService } from './event-view.service';

@@ -2,10 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import type { EventFixture } from '@common/wire/events';
 import { paidPlaces } from './attendance-counts';
-import { EventFixtureService } from './event-fixture.service';
-import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { type TicketState, ticketStateOf } from './event-tickets';
 import { EventFeesService } from './event-fees.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
+import { type TicketState, ticketStateOf } from './event-tickets';
 
 /** Who of a family has a ticket for an event, and what it sells. */
 @Injectable({ providedIn: 'root' })

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { outcomeOf } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -7,12 +8,11 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { everything, filterEvents } from './calendar-filter';
-import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
 import { withTimesOnStartDay } from './event-times';
 import { annotate, summarise } from './invite-summary';
 import { type InviteeRow, sortListData, sortListDataPaidResponse } from './invitee-order';
-import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 
 const london = (text: string) => TestBed.inject(DateTimeService).fromISO(text).toMillis();
 

@@ -1,6 +1,6 @@
 import { sellsPlaces } from '@common/events';
-import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
 import { ProductType } from '@common/product-type';
+import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 
 /**

@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
 import { expect, it } from 'vitest';
-import type { File, PathRequest } from '../../../../../server/src/handlers';
 import { paths } from '../../../../../server/src/events/paths';
+import type { File, PathRequest } from '../../../../../server/src/handlers';
 import { World } from '../../../../../server/src/world';
 import {
   fixturesAddress,

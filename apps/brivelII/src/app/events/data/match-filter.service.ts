@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { ModalService } from '@app/shared/modal.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
+import { ModalService } from '@app/shared/modal.service';
 import { matchFilter } from '../events.screens';
 
 /** Lets a person choose which events and teams stand side by side. */

@@ -1,8 +1,8 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
+import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
 import { newPost } from '@app/newsfeed/newsfeed.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { outsideAddress } from '@app/platform/data/addresses';
@@ -16,23 +16,23 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import { startOf } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
-import { requestFeature } from '@app/website/website.screens';
 import { cricketScorecard, editEvent } from '../events.screens';
-import { EventFixtureService } from './event-fixture.service';
+import { EventBatchesService } from './event-batches.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
+import { EventMessagesService } from './event-messages.service';
 import { EventReportService } from './event-report.service';
 import { EventViewService } from './event-view.service';
 import type { MatchResult } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
-import { EventBatchesService } from './event-batches.service';
-import { EventMessagesService } from './event-messages.service';
 
 /** So long the screen is held for the server. */
 const PATIENCE = 5000;

@@ -10,15 +10,15 @@ import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
 import { Environment } from '@common/environment';
 import { isScore } from '@common/scores';
+import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
-import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { countMatch, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
-import { EventFixtureService } from './event-fixture.service';
-import { cleanVenue } from './venue-fields';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
+import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
 import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
 import {
@@ -29,7 +29,7 @@ import {
   type PlatformChange,
 } from './platform-changes';
 import { newResult } from './platform-result';
-import { EventPickersService } from './event-pickers.service';
+import { cleanVenue } from './venue-fields';
 
 /** The page on which somebody looks at the event. */
 export interface CheckingPage {

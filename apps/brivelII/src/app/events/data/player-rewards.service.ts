@@ -1,10 +1,10 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
-import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { Task } from '@app/shared/task';
-import type { RewardConversion } from '@common/wire/fundraising';
 import type { EventUser } from '@common/wire/events';
+import type { RewardConversion } from '@common/wire/fundraising';
 import { firstValueFrom } from 'rxjs';
 import { EventViewService } from './event-view.service';
 

@@ -11,10 +11,10 @@ import type {
 } from '@app/shared/data/selection-changes';
 import { calcEvContactLabels, isCancelled, isDrafted, isSelected, startOf } from '@common/events';
 import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
-import type { MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { inviteeLists } from './invitee-lists';
 import { type SelectionRow, sortSelectionManagerData } from './invitee-order';

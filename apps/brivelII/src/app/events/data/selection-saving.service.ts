@@ -1,5 +1,5 @@
-import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { inject, Injectable } from '@angular/core';
+import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { isDrafted, isSelected, startOf } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';

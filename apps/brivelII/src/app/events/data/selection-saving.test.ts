@@ -1,5 +1,5 @@
-import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { TestBed } from '@angular/core/testing';
+import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { isDrafted, isSelected } from '@common/events';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf } from '../../../../../server/src/events/state';

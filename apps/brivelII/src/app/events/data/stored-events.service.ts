@@ -6,8 +6,8 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { RequestError } from '@app/session/data/websocket.service';
 import { FileStoreService } from '@app/shared/data/files/file-store.service';
 import type { EventFixture } from '@common/wire/events';
-import { EventUserMapService } from './event-user-map.service';
 import { inCalendarOrder } from './event-order';
+import { EventUserMapService } from './event-user-map.service';
 import { mergeEvents } from './merge-events';
 import { REACH } from './reach';
 

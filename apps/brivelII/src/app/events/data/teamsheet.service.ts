@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { isDrafted, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';

@@ -1,5 +1,5 @@
-import type { EventVenue } from '@common/wire/events';
 import type { Place } from '@app/sign-up/data/geocoding.service';
+import type { EventVenue } from '@common/wire/events';
 
 const parts = {
   address1: 'route',

@@ -10,8 +10,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -24,11 +24,11 @@ import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
+import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import type { InviteeRow } from '../data/invitee-order';
-import { EventFeesService } from '../data/event-fees.service';
 
 /** One person, and what they pay; nothing while that isn't known. */
 interface FeeRow extends InviteeRow {

@@ -41,17 +41,17 @@ import {
   timeOnDay,
   withEdits,
 } from '../data/event-edits';
+import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
-import { isSame, resultOf } from '../data/match-result';
 import { withOptions } from '../data/event-options';
+import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { withDurations } from '../data/lead-times';
+import { isSame, resultOf } from '../data/match-result';
 import { noteMarkup, noteText } from '../data/note-text';
 import { cleanVenue } from '../data/venue-fields';
 import { pickNumber } from '../events.screens';
-import { EventPickersService } from '../data/event-pickers.service';
-import { EventFeesService } from '../data/event-fees.service';
 
 type Missing = 'opponent' | 'title' | 'teams';
 

@@ -1,10 +1,10 @@
 import { Component, inject, input } from '@angular/core';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
@@ -12,13 +11,17 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { broadcastComposer } from '@app/chats/chats.screens';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureService } from '../data/event-fixture.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
-import { EventUserMapService } from '../data/event-user-map.service';
+import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.service';
+import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
+import { statusKey } from '@app/payments/invoices/data/invoice-state';
+import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { ticketsByTeamScreen } from '@app/payments/invoices/invoices.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -36,7 +39,9 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { amountAsked } from '@common/invoices';
+import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
@@ -44,8 +49,9 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventPickersService } from '../data/event-pickers.service';
 import {
   missingPeople,
   type PaymentReviewRow,
@@ -55,13 +61,7 @@ import {
   spacesSold,
   treasurerSummary,
 } from '../data/event-review';
-import { statusKey } from '@app/payments/invoices/data/invoice-state';
-import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.service';
-import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
-import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
-import { ticketsByTeamScreen } from '@app/payments/invoices/invoices.screens';
-import { stable } from '@app/shared/stable';
-import { EventPickersService } from '../data/event-pickers.service';
+import { EventUserMapService } from '../data/event-user-map.service';
 
 const BLOCK = 60;
 const MINUTE = 60_000;

@@ -1,13 +1,13 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import '@app/shared/icons';
-import { ionic } from '@app/shared/ionic';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';

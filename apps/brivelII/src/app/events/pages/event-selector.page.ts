@@ -1,8 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { EventFixtureService } from '../data/event-fixture.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { type EventPurpose, isFitting } from '@app/payments/invoices/data/quick-entries';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
@@ -13,8 +12,9 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type EventPurpose, isFitting } from '@app/payments/invoices/data/quick-entries';
 import { EventFeesService } from '../data/event-fees.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
 
 /** For which event of a team somebody is charged, or a report is written. */
 @Component({

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
-import { noClub, ClubService } from '@app/session/data/club.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -10,7 +10,7 @@ import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { withOptions } from '../data/event-options';
-import { day, type DeadlineUnit, deadlineOf, hour, leadTimes, toDeadline } from '../data/lead-times';
+import { day, deadlineOf, hour, leadTimes, toDeadline, type DeadlineUnit } from '../data/lead-times';
 
 type PublishSwitch = Exclude<keyof PublishOptions, 'reportUrl' | 'allowGuests'>;
 

@@ -2,9 +2,9 @@ import { Component, computed, effect, inject, input, linkedSignal, signal } from
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -24,8 +24,8 @@ import { switchMap } from 'rxjs';
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { NewEditStatComponent, type StatOutcome } from '../components/new-edit-stat.component';
 import { ResultOverrideComponent } from '../components/result-override.component';
-import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import {
   isSame,

@@ -24,8 +24,8 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive } from '@common/members';
@@ -39,9 +39,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventItemComponent } from '../components/event-item.component';
 import { AddEditEventService } from '../data/add-edit-event.service';
 import { CompetitionsService } from '../data/competitions.service';
+import { EventBatchesService } from '../data/event-batches.service';
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { ImportFixturesService } from '../data/import/import-fixtures.service';
 import { ImportQuestionsService, type SourceRows } from '../data/import/import-questions.service';
@@ -70,8 +72,6 @@ import {
 } from '../data/import/imported-fixture';
 import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
 import { eventOver, saveFixtureOptions } from '../events.screens';
-import { EventPickersService } from '../data/event-pickers.service';
-import { EventBatchesService } from '../data/event-batches.service';
 
 const DAY = 86_400_000;
 /** The picture of a choice is seen before the next one is asked for. */

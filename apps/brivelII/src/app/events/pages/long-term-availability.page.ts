@@ -18,21 +18,21 @@ import { TeamRequirementsService } from '@app/payments/invoices/data/team-requir
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { Task } from '@app/shared/task';
 import { stable } from '@app/shared/stable';
+import { Task } from '@app/shared/task';
 import { isCancelled, isDrafted, isSelected } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type DraftChange, draftChange, membersByDate, type TeamMember } from '../data/availability-grid';
-import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
 
 const WEEKS = 6;
 

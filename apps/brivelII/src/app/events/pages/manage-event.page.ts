@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
@@ -11,14 +10,14 @@ import {
   signal,
   untracked,
 } from '@angular/core';
-import { Router } from '@angular/router';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { Router } from '@angular/router';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
-import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -36,9 +35,10 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { Task } from '@app/shared/task';
 import { stable } from '@app/shared/stable';
+import { Task } from '@app/shared/task';
 import { isSelected } from '@common/events';
+import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -51,20 +51,20 @@ import { AttendanceSummaryComponent } from '../components/attendance-summary.com
 import { InviteeRowComponent } from '../components/invitee-row.component';
 import type { DraftChange } from '../data/availability-grid';
 import type { DetailOption } from '../data/event-detail-options';
-import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventMessagesService } from '../data/event-messages.service';
+import { EventPickersService } from '../data/event-pickers.service';
 import { EventSelectionService } from '../data/event-selection.service';
-import { type MemberMark, marksOf, memberMarks } from '../data/member-marks';
-import { lacksTicket } from '../data/invited';
-import { isDraft } from '../data/teamsheet.service';
 import { EventViewService } from '../data/event-view.service';
+import { lacksTicket } from '../data/invited';
 import type { InviteeRow, SortChoice } from '../data/invitee-order';
+import { type MemberMark, marksOf, memberMarks } from '../data/member-marks';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import { PlayerRewardsService } from '../data/player-rewards.service';
+import { isDraft } from '../data/teamsheet.service';
 import { assignHelper, attendanceRegister } from '../events.screens';
-import { EventPickersService } from '../data/event-pickers.service';
-import { EventFeesService } from '../data/event-fees.service';
-import { EventMessagesService } from '../data/event-messages.service';
 
 type Section = 'squad' | 'teamsheet';
 type MemberMessage = 'messageNotSelected' | 'reminder' | 'quickChat';

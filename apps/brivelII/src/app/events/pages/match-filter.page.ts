@@ -1,8 +1,8 @@
 import { Component, input, linkedSignal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Which events and teams of a day stand side by side. */

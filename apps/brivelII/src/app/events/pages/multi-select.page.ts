@@ -2,8 +2,6 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
-import '@app/shared/icons';
-import { ionic } from '@app/shared/ionic';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type {
   SelectedInvitee,
@@ -11,13 +9,15 @@ import type {
   SelectionChangeSet,
   SelectionUpdate,
 } from '@app/shared/data/selection-changes';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { calcEvContactLabels, isDrafted } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Move } from '../components/selection-column.component';
-import { EventRightsService } from '../data/event-rights.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
 import { isDraft } from '../data/teamsheet.service';
 
 const lists = {

@@ -1,7 +1,7 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -10,9 +10,9 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRowComponent } from '../components/event-row.component';
 import { CompetitionsService } from '../data/competitions.service';
+import { EventBatchesService } from '../data/event-batches.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventPickersService } from '../data/event-pickers.service';
-import { EventBatchesService } from '../data/event-batches.service';
 
 /** Many matches of a team at once: their opponents are known later. */
 @Component({

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

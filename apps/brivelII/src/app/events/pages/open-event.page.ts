@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import {
   afterNextRender,
   Component,
@@ -24,10 +23,10 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { EventPublishService } from '@app/session/data/event-publish.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { EventPublishService } from '@app/session/data/event-publish.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ToolTipService } from '@app/shared/data/tool-tip.service';
@@ -37,6 +36,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { isSelected, startOf } from '@common/events';
+import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -51,8 +51,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { EventItemComponent } from '../components/event-item.component';
-import { EventTicketsComponent } from '../components/event-tickets.component';
 import { EventReportComponent } from '../components/event-report.component';
+import { EventTicketsComponent } from '../components/event-tickets.component';
 import { EventVenueComponent } from '../components/event-venue.component';
 import { EventWeatherComponent } from '../components/event-weather.component';
 import { KestroCheckInFromEventComponent } from '../components/kestro-checkin-from-event.component';
@@ -60,8 +60,9 @@ import { ListDetailLabelComponent } from '../components/list-detail-label.compon
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { RewardsAdvertComponent } from '../components/rewards-advert.component';
 import { CompetitionsService } from '../data/competitions.service';
-import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
 import type { MatchResult } from '../data/match-result';
@@ -70,7 +71,6 @@ import type { EventOption } from '../data/open-event-options';
 import { PlayCricketService } from '../data/play-cricket.service';
 import { PublishEventLoaderService } from '../data/publish-event-loader.service';
 import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from '../events.screens';
-import { EventFeesService } from '../data/event-fees.service';
 
 type Section = 'details' | 'teamsheet';
 

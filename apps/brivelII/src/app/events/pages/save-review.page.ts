@@ -2,14 +2,14 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { PendingContactUpdates } from '../data/selection-changes';
 import { SelectionSavingService } from '../data/selection-saving.service';

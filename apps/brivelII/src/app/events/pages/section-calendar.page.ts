@@ -15,10 +15,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { SectionEventsListComponent, type SectionToolbar } from '../components/section-events-list.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventPickersService } from '../data/event-pickers.service';
 import { clubSections } from '../data/section-calendars';
 import { ShownCalendar } from '../data/shown-calendar';
 import { calendarOptions } from '../events.screens';
-import { EventPickersService } from '../data/event-pickers.service';
 
 /** The calendar of one section or team of the club, for everybody in it. */
 @Component({

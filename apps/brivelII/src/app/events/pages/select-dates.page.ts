@@ -14,8 +14,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Info } from 'luxon';
-import type { ChosenDates } from '../events.screens';
 import { type DateMonth, dateTable } from '../data/date-table';
+import type { ChosenDates } from '../events.screens';
 
 /** A season ahead. */
 const AHEAD = 12;

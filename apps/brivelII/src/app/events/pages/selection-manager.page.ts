@@ -13,26 +13,26 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { contactDetail } from '@app/member/member.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { contactDetail } from '@app/member/member.screens';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import type { RightBarMessage } from '@app/shared/data/pane-messages';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import type { RightBarMessage } from '@app/shared/data/pane-messages';
-import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';
@@ -45,16 +45,16 @@ import {
 } from '../components/selection-column.component';
 import { ShowOnScrollHDirective } from '../components/show-on-scroll-h.directive';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventMessagesService } from '../data/event-messages.service';
 import type { SelectionRow } from '../data/invitee-order';
 import { MatchFilterService } from '../data/match-filter.service';
-import { SectionEventsService } from '../data/section-events.service';
 import { clubSectionsIManage } from '../data/section-calendars';
+import { SectionEventsService } from '../data/section-events.service';
 import { SelectionBoardService, type SelectionColumn } from '../data/selection-board.service';
 import { TeamsheetService } from '../data/teamsheet.service';
 import { draftEventPopover, editPosition, eventOver, saveReview } from '../events.screens';
 import { MultiSelectComponent } from './multi-select.page';
 import { SelectionManagerRightComponent } from './selection-manager-right.page';
-import { EventMessagesService } from '../data/event-messages.service';
 
 const administration = { appPath: '/app/manage' };
 /** The invited people come first, then who has paid. */

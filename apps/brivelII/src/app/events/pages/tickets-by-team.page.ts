@@ -9,7 +9,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { amountAsked } from '@common/invoices';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type PaymentReviewRow, ticketsByTeam, type TeamTicketGroup } from '../data/event-review';
+import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../data/event-review';
 
 /** Who of an event's teams has a ticket: the teams, and of one of them its people. */
 @Component({

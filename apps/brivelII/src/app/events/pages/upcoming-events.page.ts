@@ -1,8 +1,8 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen } from '@app/shared/modal.service';
@@ -11,8 +11,8 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventItemComponent } from '../components/event-item.component';
 import { startOfToday } from '../data/club-day';
-import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { upcoming } from '../data/upcoming';
 

@@ -20,8 +20,8 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, skip } from 'rxjs';
 import { FeaturesService } from '../data/features.service';
-import { onboardingDemos } from '../features.screens';
 import { helpCategories, type HelpCategory } from '../data/help-categories';
+import { onboardingDemos } from '../features.screens';
 
 /** Two taps in a row open one page. */
 const BURST = 500;

@@ -1,6 +1,6 @@
-import { RightsService } from '@app/session/data/rights.service';
 import { Component, DestroyRef, inject, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ionic } from '@app/shared/ionic';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';

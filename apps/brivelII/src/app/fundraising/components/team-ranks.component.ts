@@ -2,8 +2,8 @@ import { Component, computed, input } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { TranslatePipe } from '@ngx-translate/core';
 import { amountOf, payersOf, ranked, type TeamContribution } from '@common/leaderboard';
+import { TranslatePipe } from '@ngx-translate/core';
 import { pounds } from '../data/pounds';
 
 /** The teams by what they raised; the first three wear a medal. */

@@ -1,15 +1,15 @@
 import { inject, Injectable } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
-import { told } from '@app/session/data/told';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { sumOfPounds, USUAL_TARGET } from '@common/leaderboard';
 import type { LotteryPartnerData, RewardConversion, RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { LOTTERY, type Payouts, payouts, type RewardsUsers, rewardsUsers } from './club-rewards';
-import { sumOfPounds, USUAL_TARGET } from '@common/leaderboard';
 import { rewardsOf, RewardsService } from './rewards.service';
 
 /** What a club's fundraising has come to, in pounds. */

@@ -1,7 +1,7 @@
+import { sumOfPounds } from '@common/leaderboard';
+import { isDeletedMember, isOfAge, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { RewardConversion } from '@common/wire/fundraising';
-import { isDeletedMember, isOfAge, isWaiting } from '@common/members';
-import { sumOfPounds } from '@common/leaderboard';
 
 export const LOTTERY = 'LOTTERY';
 

@@ -4,9 +4,6 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
-import type { ContactLabel } from '@common/wire/contacts';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { BehaviorSubject, combineLatest, firstValueFrom, type Observable, type Subscription } from 'rxjs';
 import {
   finished,
   leaderboard,
@@ -16,6 +13,9 @@ import {
   type PaymentBucket,
   weeklyBuckets,
 } from '@common/leaderboard';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { BehaviorSubject, combineLatest, firstValueFrom, type Observable, type Subscription } from 'rxjs';
 import { rewardsOf, RewardsService } from './rewards.service';
 
 const FILE = 'leaderboard.json';

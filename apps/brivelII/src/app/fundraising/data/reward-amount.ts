@@ -1,6 +1,6 @@
-import type { ClubRecord } from '@common/wire/session';
-import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
 import { sumOfPounds, USUAL_TARGET } from '@common/leaderboard';
+import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
+import type { ClubRecord } from '@common/wire/session';
 import { rewardsOf } from './rewards.service';
 
 /** What the member and the club have got out of the rewards, in pounds. */

@@ -1,8 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { RewardsPartnerData, RewardsUser } from '@common/wire/fundraising';
-import type { FundraisingMethods } from '@common/wire/fundraising';
+import type { FundraisingMethods, RewardsPartnerData, RewardsUser } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { defer, type Observable } from 'rxjs';
 

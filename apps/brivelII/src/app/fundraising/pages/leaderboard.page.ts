@@ -5,12 +5,12 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { type LeaderboardPayments, USUAL_TARGET } from '@common/leaderboard';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LeaderboardGraphComponent } from '../components/leaderboard-graph.component';
 import { RewardsActionComponent } from '../components/rewards-action.component';
 import { TeamRanksComponent } from '../components/team-ranks.component';
-import { type LeaderboardPayments, USUAL_TARGET } from '@common/leaderboard';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { pounds, targetText } from '../data/pounds';
 import { rewardsOf } from '../data/rewards.service';

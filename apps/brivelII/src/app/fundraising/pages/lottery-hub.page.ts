@@ -3,23 +3,23 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { drawCode } from '@app/sign-up/data/qr-code';
-import type { UserAttribute } from '@common/wire/sign-up';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
+import { sponsorsInMail } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { UserAttribute } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FundraisingService } from '../data/fundraising.service';
 import { lotteryOf, ticketPage } from '../data/lottery';
 import { type LotteryMail, LotteryPromotionService, sentNames } from '../data/lottery-promotion.service';
-import { sponsorsInMail } from '@app/website/website.screens';
 import { lotterySetUp } from '../fundraising.screens';
 
 interface Resource {

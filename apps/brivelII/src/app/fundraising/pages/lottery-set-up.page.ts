@@ -1,6 +1,6 @@
 import { Component, inject, input, signal } from '@angular/core';
-import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FeedbackService } from '@app/shared/data/feedback.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

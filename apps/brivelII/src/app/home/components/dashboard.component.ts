@@ -17,6 +17,7 @@ import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service
 import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
@@ -26,7 +27,6 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';

@@ -1,7 +1,7 @@
-import { isLive } from '@common/members';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { FamilyEvent, MiniUser } from '@common/wire/home';
 import { isLiveEvent, startOf } from '@common/events';
+import { isLive } from '@common/members';
+import type { FamilyEvent, MiniUser } from '@common/wire/home';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 export interface PersonEvents {
   person: MiniUser;

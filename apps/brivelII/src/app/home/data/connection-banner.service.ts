@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ConnectionState } from '@app/session/data/connection';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { RestartWarning } from '@common/wire/contacts';
 import {

@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { inAppPath, linkedPath } from '@app/platform/data/addresses';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
@@ -7,7 +8,6 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { Environment } from '@common/environment';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -8,7 +9,6 @@ import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
 import { ModalService } from '@app/shared/modal.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { Environment } from '@common/environment';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';

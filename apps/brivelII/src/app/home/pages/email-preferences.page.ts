@@ -1,9 +1,9 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';

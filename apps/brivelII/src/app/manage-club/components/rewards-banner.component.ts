@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, output } from '@angular/core';
-import { ShareService } from '@app/platform/data/share.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ShareService } from '@app/platform/data/share.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';

@@ -9,6 +9,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
@@ -16,7 +17,6 @@ import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { LanguageService } from '@app/platform/data/language.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ToolName } from '../data/club-tools';
 import { tipsFor } from '../data/tool-tips';

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { webAddressOf } from '@app/platform/data/addresses';
 import { ClubRewardsService } from '@app/fundraising/data/club-rewards.service';
+import { webAddressOf } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { FilesService } from '@app/platform/data/files.service';

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import {
   Component,
   computed,
@@ -11,8 +10,8 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -22,14 +21,15 @@ import { ClubService } from '@app/session/data/club.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { formatSelection } from '@app/shared/format-selection';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
-import { formatSelection } from '@app/shared/format-selection';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';

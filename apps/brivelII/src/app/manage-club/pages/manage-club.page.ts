@@ -8,13 +8,14 @@ import { ClubProductsService } from '@app/payments/products/data/club-products.s
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ShareService } from '@app/platform/data/share.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { oldEntrance } from '@app/settings/data/old-login-form';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
-import { MoreInfoService } from '@app/shared/data/more-info.service';
 import type { Reel } from '@app/shared/data/media/reels.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserMarksService } from '@app/shared/data/user-marks.service';
 import '@app/shared/icons';
@@ -28,7 +29,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubOverviewComponent } from '../components/club-overview.component';
 import { RewardsBannerComponent } from '../components/rewards-banner.component';
 import { ToolTipsComponent } from '../components/tool-tips.component';
-import { RightsService } from '@app/session/data/rights.service';
 import {
   type ClubTool,
   clubTools,

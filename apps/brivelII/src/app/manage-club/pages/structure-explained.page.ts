@@ -1,6 +1,6 @@
 import { Component, type ElementRef, inject, signal, viewChild } from '@angular/core';
-import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { startOfToday } from '@app/events/data/club-day';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -9,7 +10,6 @@ import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { availabilityByTeam, availabilityWindow } from '../data/member-page';
 
 /** How a member answered to the events of these weeks, and for which they were picked. */

@@ -1,10 +1,15 @@
 import { Component, computed, effect, ElementRef, inject, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService, playerRoleOf } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isCurrent, isLive } from '@common/members';
@@ -12,11 +17,6 @@ import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubRolesService, playerRoleOf } from '@app/contacts/data/club-roles.service';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { TeamRoleItemComponent } from './team-role-item.component';
 
 /** So long the screen waits for an answer. A later one still counts. */

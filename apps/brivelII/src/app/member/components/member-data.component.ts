@@ -1,19 +1,19 @@
 import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
+import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { fullName, ageOf } from '@common/members';
+import { ageOf, fullName } from '@common/members';
 import { choicesOf, chosenIn, MEDICAL } from '@common/registration-options';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
-import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 
 const editable = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 'LONG_TEXT'];
 

@@ -2,8 +2,6 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import '@app/shared/icons';
-import { ionic } from '@app/shared/ionic';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type {
   MemberSelections,
@@ -12,6 +10,8 @@ import type {
   SelectionEntry,
   SelectionUpdate,
 } from '@app/shared/data/selection-changes';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isDrafted, isSelected } from '@common/events';
 import { labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';

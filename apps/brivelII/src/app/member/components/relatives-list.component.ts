@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -7,7 +8,6 @@ import { isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 
 /** A member's guardians or dependants. */
 @Component({

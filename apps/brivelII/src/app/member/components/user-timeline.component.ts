@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -11,7 +12,6 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail } from '@common/wire/manage-club';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { timelineFilter, type TimelineKind } from '../data/timeline-filter';
 
 /** With more than so many items the reader may leave some out. */

@@ -1,15 +1,15 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
 /** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
 export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';

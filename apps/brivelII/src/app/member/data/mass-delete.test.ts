@@ -1,13 +1,13 @@
 import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { MassDeleteService } from './mass-delete.service';
 
 beforeEach(() => vi.useFakeTimers());

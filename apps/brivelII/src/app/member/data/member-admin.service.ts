@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -8,11 +9,10 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { assumeLink } from '@app/session/data/assumed-login';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { leftAlone, leftWithoutChildren } from './member-page';
 
 /** What administrators do about a member. */

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { composeEmail } from '@app/chats/chats.screens';
+import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -10,9 +11,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EmailComposerService } from '@app/shared/data/email-composer.service';
 import { ModalService } from '@app/shared/modal.service';
-import { fullName, ageGroupOf, isWaiting } from '@common/members';
+import { ageGroupOf, fullName, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mailRecipients } from './member-page';
 
 const HOUR = 3_600_000;

@@ -1,7 +1,10 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type {
   BrivelSettings,
   Contact,
@@ -9,9 +12,6 @@ import type {
   ProfileFields,
   WaitingData,
 } from '@common/wire/contacts';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page';
 
 /** Saves single facts about a member. Each answers false when it could not, which the person was told. */

@@ -1,14 +1,16 @@
 import { computed, inject, Injectable, resource, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { filterQuestions, sectionsOf } from '@common/registration-questions';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import {
-  fullName,
   ageGroupOf,
   ageOf,
+  fullName,
   isDeletedMember,
   isLive,
   isOfAge,
@@ -16,12 +18,10 @@ import {
   relativeIds,
 } from '@common/members';
 import { MEDICAL } from '@common/registration-options';
+import { filterQuestions, sectionsOf } from '@common/registration-questions';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
 import { combineLatest, map, of, switchMap } from 'rxjs';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { isMinor, seasonOptInStatus } from './member-page';
 
 /** From where a member's page was opened, as far as it changes what the page offers. */

@@ -9,6 +9,9 @@ import {
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
@@ -19,11 +22,8 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, of, switchMap } from 'rxjs';
 import { MemberCardComponent } from '../components/member-card.component';
-import { contactDetail } from '../member.screens';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubRolesService } from '@app/contacts/data/club-roles.service';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberContactService } from '../data/member-contact.service';
+import { contactDetail } from '../member.screens';
 
 /** Puts members on teams: one with their children, those who were given, or all who joined and are on none yet. */
 @Component({

@@ -1,6 +1,8 @@
 import { Component, computed, DestroyRef, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { AddressBookService, type ProfileResult } from '@app/contacts/data/address-book.service';
+import { PortraitService } from '@app/contacts/data/portrait.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -11,6 +13,7 @@ import { DateInputComponent } from '@app/shared/components/date-input.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { countryIn } from '@app/shared/data/country-names';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { mailValidators } from '@app/shared/data/validators';
 import '@app/shared/icons';
@@ -26,9 +29,6 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
-import { AddressBookService, type ProfileResult } from '@app/contacts/data/address-book.service';
-import { PortraitService } from '@app/contacts/data/portrait.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
 const required = [Validators.required, Validators.pattern(/\S/)];
 

@@ -6,12 +6,12 @@ import {
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { isLive, labelsById } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -19,9 +19,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MemberDataComponent } from '../components/member-data.component';
 import { MemberDetailsComponent } from '../components/member-details.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
-import { allocateUser } from '../member.screens';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberViewService } from '../data/member-view.service';
+import { allocateUser } from '../member.screens';
 
 type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 

@@ -4,8 +4,8 @@ import {
   columnFault,
   importTable,
   personOf,
-  type ImportColumn,
   repeatedRows,
+  type ImportColumn,
 } from './contacts-table';
 
 const columnsOf = (...fields: string[]): ImportColumn[] =>

@@ -1,6 +1,6 @@
+import { plain } from '@app/payments/invoices/data/row-search';
 import type { NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
-import { plain } from '@app/payments/invoices/data/row-search';
 import { readBirthday } from './birthday';
 
 /** Why a cell can't be taken as it is; empty for a good one. */

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { told } from '@app/session/data/told';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Request } from '@common/wire/wire';
 

@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { registrationLinkFor } from '@common/registration-link';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ModalService } from '@app/shared/modal.service';
+import { registrationLinkFor } from '@common/registration-link';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
 import { optionMenu, regFormPreview } from '../reg-forms.screens';
 import { ageGroups } from './form-questions';

@@ -8,9 +8,9 @@ import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
+import { contactsImport, importFile, memberMatching } from '../members-center.screens';
 import type { PlayCricketPlayer } from './member-matching';
 import { PlayCricketPlayersService } from './play-cricket-players.service';
-import { contactsImport, importFile, memberMatching } from '../members-center.screens';
 
 /** Brings a club's list into the club: file, sheet, and then what is to be done with its rows. */
 @Injectable({ providedIn: 'root' })

@@ -1,5 +1,5 @@
-import { daysSince } from '@app/payments/invoices/data/centre-member';
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import { daysSince } from '@app/payments/invoices/data/centre-member';
 import { plain, searchRows, type SearchWords } from '@app/payments/invoices/data/row-search';
 import { ageOf, isLive, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';

@@ -1,5 +1,5 @@
-import type { MembersCenterAction, RightBarMessage } from '@app/shared/data/pane-messages';
 import type { Injector } from '@angular/core';
+import type { MembersCenterAction, RightBarMessage } from '@app/shared/data/pane-messages';
 import type { Contact } from '@common/wire/contacts';
 import { hasShortYear } from './birth-years.service';
 import type { MembersTableService } from './members-table.service';

@@ -10,13 +10,13 @@ import {
 } from '@app/payments/invoices/data/centre-columns';
 import { centreMember, type CentreMember } from '@app/payments/invoices/data/centre-member';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { plain } from '@app/payments/invoices/data/row-search';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import type { StackPage } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';

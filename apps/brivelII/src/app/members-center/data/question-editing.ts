@@ -20,6 +20,7 @@ import { sectionName } from '@app/registration/data/section-name';
 import '@app/shared/icons';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { markupToText } from '@common/markup-text';
 import { isLive } from '@common/members';
 import { choicesOf, isTemplateClub, sectionTags } from '@common/registration-options';
 import type {
@@ -27,7 +28,6 @@ import type {
   RegistrationOption,
   RegistrationQuestionType,
 } from '@common/wire/registration';
-import { markupToText } from '@common/markup-text';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { joinChoices, textToMarkup } from './question-text';

@@ -1,5 +1,5 @@
-import { expect, it } from 'vitest';
 import { markupToText } from '@common/markup-text';
+import { expect, it } from 'vitest';
 import { joinChoices, textToMarkup } from './question-text';
 
 it.each([

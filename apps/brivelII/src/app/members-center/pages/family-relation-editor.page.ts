@@ -1,6 +1,6 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -2,13 +2,13 @@ import { Component, computed, inject, input } from '@angular/core';
 import { CameraService } from '@app/platform/data/camera.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import {
   type Sheet,
   SpreadsheetsService,
   spreadsheetTypes,
 } from '@app/shared/data/files/spreadsheets.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

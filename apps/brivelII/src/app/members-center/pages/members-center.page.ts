@@ -1,7 +1,7 @@
 import { Component, effect, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { MembersTableComponent } from '../components/members-table.component';

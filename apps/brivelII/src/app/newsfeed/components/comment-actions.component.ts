@@ -1,5 +1,5 @@
-import { RightsService } from '@app/session/data/rights.service';
 import { Component, computed, inject, input } from '@angular/core';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { NewsfeedComment } from '@common/wire/newsfeed';

@@ -9,9 +9,10 @@ import {
   signal,
   type Type,
 } from '@angular/core';
-import { RouterLink } from '@angular/router';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { RouterLink } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -24,12 +25,11 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { newsfeedSponsors } from '@app/website/website.screens';
 import { liveAdvert } from '@common/adverts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { newPost, postDetail } from '../newsfeed.screens';
 import { besideComments, isMembersPost } from '../data/newsfeed-posts';
+import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
 import { NewsfeedService } from '../data/newsfeed.service';
+import { newPost, postDetail } from '../newsfeed.screens';
 import { NewsfeedCardComponent } from './newsfeed-card.component';
 import { PostViewComponent } from './post-view.component';
 

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, output } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -17,7 +18,6 @@ import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, first, switchMap } from 'rxjs';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
 
 /** One line of what happened: who or what, a sentence, and when. */

@@ -1,10 +1,10 @@
-import { fullName } from '@common/members';
 import { Component, computed, input } from '@angular/core';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { fullName } from '@common/members';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Author } from '../data/newsfeed.service';

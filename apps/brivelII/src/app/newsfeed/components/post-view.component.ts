@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, output } from '@angular/core';
-import '@app/shared/icons';
 import { RightsService } from '@app/session/data/rights.service';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';

@@ -1,4 +1,3 @@
-import { RightsService } from '@app/session/data/rights.service';
 import { inject, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -6,6 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -14,9 +14,10 @@ import { followJob } from '@app/shared/data/follow-job';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
 import { isWaiting } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
-import type { CurrentUser } from '@common/wire/session';
 import type { NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
+import type { CurrentUser } from '@common/wire/session';
 import {
   BehaviorSubject,
   combineLatest,
@@ -30,7 +31,6 @@ import {
   scan,
   skip,
 } from 'rxjs';
-import type { Contact } from '@common/wire/contacts';
 import {
   exists,
   isMadeCard,

@@ -1,6 +1,6 @@
-import { fullName } from '@common/members';
 import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
+import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 export interface Tagging {

@@ -11,6 +11,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { DeepLinkService } from '@app/home/data/deep-link.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -21,7 +22,6 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Notification } from '@common/wire/newsfeed';
@@ -31,8 +31,8 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, distinctUntilChanged, filter, first, map, of, switchMap, timer } from 'rxjs';
 import { NotificationItemComponent } from '../components/notification-item.component';
-import { typedNotification } from '../data/notification-list';
 import { NotificationLinksService } from '../data/notification-links.service';
+import { typedNotification } from '../data/notification-list';
 import { NotificationService } from '../data/notification.service';
 
 const TWO_WEEKS = 1_210_000_000;

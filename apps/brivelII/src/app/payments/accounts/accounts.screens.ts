@@ -1,8 +1,8 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 /** Connects the club's account for card payments. */
 export const newStripeSetup: Modal<

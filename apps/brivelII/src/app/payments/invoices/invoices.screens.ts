@@ -1,13 +1,13 @@
+import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { Person } from '@app/shared/data/person';
 import type { Modal, StackPage } from '@app/shared/modal.service';
+import type { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { ProductType } from '@common/product-type';
 import type { ClubSeason, Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { TakenAs } from './data/invoice-options.service';
 import type { MembershipOption } from './data/membership-options';
 import type { EventPurpose, FeeKind } from './data/quick-entries';

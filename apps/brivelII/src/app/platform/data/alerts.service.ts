@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { AlertInput, AlertOptions } from '@ionic/angular';
 import { AlertController } from '@ionic/angular/alert-controller';
-import { LanguageService } from './language.service';
 import { typesWithKeys } from './keyboard-at-hand';
+import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 
 /** Texts may be keys of the dictionary; a message with emphasis is made with the tag `markup`. */

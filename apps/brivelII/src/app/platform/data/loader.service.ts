@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { LoadingOptions } from '@ionic/angular';
 import { LoadingController } from '@ionic/angular/loading-controller';
-import { escapeMarkup, type Markup } from './markup';
 import { LanguageService } from './language.service';
+import { escapeMarkup, type Markup } from './markup';
 import { ReadableError } from './readable-error';
 
 /** The work took longer than it was given, and may still end well; or it didn't begin, without a connection. */

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastController } from '@ionic/angular/toast-controller';
-import { escapeMarkup } from './markup';
 import { LanguageService } from './language.service';
+import { escapeMarkup } from './markup';
 import { ResolutionService } from './resolution.service';
 
 type Position = 'top' | 'bottom' | 'middle';

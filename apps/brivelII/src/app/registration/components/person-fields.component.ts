@@ -7,8 +7,7 @@ import { PhoneInputComponent } from '@app/shared/components/phone-input.componen
 import { ionic } from '@app/shared/ionic';
 import { countries } from '@common/countries';
 import { genders } from '@common/members';
-import type { RegistrationLabel } from '@common/wire/registration';
-import type { OpenClub } from '@common/wire/registration';
+import type { OpenClub, RegistrationLabel } from '@common/wire/registration';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map, of, startWith, switchMap } from 'rxjs';

@@ -1,7 +1,7 @@
 import { computed, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { countries } from '@common/countries';
-import { fullName, ageOf, isAdult } from '@common/members';
+import { ageOf, fullName, isAdult } from '@common/members';
 import type {
   OpenClub,
   RegistrationLabel,

@@ -2,7 +2,7 @@ import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/f
 import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
 import { dateOfBirthValidator, mailValidators } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
-import { fullName, birthdayToDay, dayToBirthday, readGender } from '@common/members';
+import { birthdayToDay, dayToBirthday, fullName, readGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 
 /** What a form may ask of a person. A form that lacks one of these doesn't ask for it. */

@@ -4,8 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ModalService } from '@app/shared/modal.service';
 import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
-import type { RegistrationPerson } from '@common/wire/registration';
-import type { OpenClub } from '@common/wire/registration';
+import type { OpenClub, RegistrationPerson } from '@common/wire/registration';
 
 export const unreached = { email: '', mobileNumber: '', mobileObj: {} };
 

@@ -1,9 +1,9 @@
 import { inject } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isTemplateClub } from '@common/registration-options';
 import { isMedical } from '@common/registration-questions';

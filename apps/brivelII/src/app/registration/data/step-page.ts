@@ -1,6 +1,5 @@
 import { Directive, inject, input, signal } from '@angular/core';
-import type { RegistrationObject } from '@common/wire/registration';
-import type { OpenClub } from '@common/wire/registration';
+import type { OpenClub, RegistrationObject } from '@common/wire/registration';
 import type { ViewWillEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { ClubEntranceService } from './club-entrance.service';

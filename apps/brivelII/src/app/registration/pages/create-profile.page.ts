@@ -1,5 +1,5 @@
-import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
 import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import type { FormControl } from '@angular/forms';
 import { Router } from '@angular/router';
@@ -7,8 +7,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';

@@ -1,9 +1,9 @@
-import { fullName } from '@common/members';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
+import { fullName } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepFrameComponent } from '../components/step-frame.component';

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import type { ContactLabel } from '@common/wire/contacts';
 import { ClubService } from './club.service';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
-import type { ContactLabel } from '@common/wire/contacts';
 
 /** The club's labels as the device keeps them: what the address book and the labels service both stand on. */
 @Injectable({ providedIn: 'root' })

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import type { BrivelSettings, ResponseDefaults } from '@common/wire/contacts';
 
 const pushed = { visible: true, push: true };

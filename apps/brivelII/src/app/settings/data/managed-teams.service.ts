@@ -2,9 +2,9 @@ import { inject, Injectable } from '@angular/core';
 import { ChatService } from '@app/chats/data/chat.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { isLive } from '@common/members';
 import type { Conversation } from '@common/wire/chats';
 import type { AddressLabel, ContactLabel } from '@common/wire/contacts';
-import { isLive } from '@common/members';
 import { combineLatest, map, type Observable, startWith, switchMap } from 'rxjs';
 
 export interface ManagedTeam {

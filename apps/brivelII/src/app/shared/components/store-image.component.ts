@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { shieldOutline } from '@app/platform/data/first-icons';
 import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
 import { ionic } from '@app/shared/ionic';
 import { isStockImage } from '@common/branding';
@@ -7,7 +8,6 @@ import type { Attachment } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { addIcons } from 'ionicons';
-import { shieldOutline } from '@app/platform/data/first-icons';
 import { FileStoreService } from '../data/files/file-store.service';
 import type { ImageRowRef, PictureCollection } from '../data/files/image-row-ref';
 import { otherThumbnail } from '../data/files/thumbnails';

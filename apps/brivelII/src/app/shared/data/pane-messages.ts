@@ -1,6 +1,6 @@
-import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { MatchFilterEntry, SelectedInvitee, SelectionChangeSet } from './selection-changes';
 
 /** From a page in the pane on the right to the table beside it. */

@@ -1,4 +1,3 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import {
   afterNextRender,
@@ -12,6 +11,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { countries, type Country } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';

@@ -3,8 +3,8 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
-import type { DriveFile } from '@common/wire/cloud-drive';
 import { uploadKind } from '@common/uploads';
+import type { DriveFile } from '@common/wire/cloud-drive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { KnownComponent } from '../components/known.component';
 import { AttachmentPickerService } from '../data/attachments/attachment-picker.service';

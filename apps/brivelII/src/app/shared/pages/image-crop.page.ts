@@ -6,7 +6,6 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { CropSurfaceComponent } from '../components/crop-surface.component';
-import { flipHorizontal, flipVertical, turnLeft, turnRight } from '../data/images/crop-icons';
 import {
   CropDeliveryService,
   type CropResult,
@@ -14,6 +13,7 @@ import {
   type Orientation,
   type Whose,
 } from '../data/images/crop-delivery.service';
+import { flipHorizontal, flipVertical, turnLeft, turnRight } from '../data/images/crop-icons';
 import { largestZoom } from '../data/images/crop-view';
 import { ModalScreen } from '../modal.service';
 import { Task } from '../task';

@@ -1,12 +1,12 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, Injector, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ModalScreen } from '../modal.service';
 import type { SharedItem } from '../data/share-to.service';
+import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
 
 /** What another app shared into this one: to which club, and where in it? */

@@ -1,8 +1,8 @@
 import { Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { TranslatePipe } from '@ngx-translate/core';
 import { Environment } from '@common/environment';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 

@@ -2,13 +2,13 @@ import { Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { hasPage } from '@app/home/data/tabs';
 import { outsideAddress } from '@app/platform/data/addresses';
+import { closeOutline } from '@app/platform/data/first-icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { closeOutline } from '@app/platform/data/first-icons';
 
 const pages = { home: '/', support: '/bweb/support/index.jsp', blog: '/bweb/blog/index.jsp' };
 

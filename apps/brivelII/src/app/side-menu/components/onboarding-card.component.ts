@@ -1,7 +1,7 @@
 import { Component, computed, inject, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { from, switchMap } from 'rxjs';
 

@@ -3,14 +3,15 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { PortraitService } from '@app/contacts/data/portrait.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
-import { RightsService } from '@app/session/data/rights.service';
 import { hasPage, wideTabs } from '@app/home/data/tabs';
+import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -31,9 +32,8 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
-import { OnboardingCardComponent } from './onboarding-card.component';
 import { AppVersionService } from '../data/app-version.service';
-import { PortraitService } from '@app/contacts/data/portrait.service';
+import { OnboardingCardComponent } from './onboarding-card.component';
 
 /** The member's own menu. Areas add to it through their slots. */
 @Component({

@@ -1,9 +1,9 @@
 import { Component, input } from '@angular/core';
+import { checkmark, checkmarkDone, close, help } from '@app/platform/data/first-icons';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { checkmark, checkmarkDone, close, help } from '@app/platform/data/first-icons';
-import { ShirtComponent } from '@app/shared/components/shirt.component';
 
 /** One thing that the app does for a club, shown with the parts that do it. */
 @Component({

@@ -1,7 +1,7 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
+import { fullName } from '@common/members';
 import { firstValueFrom } from 'rxjs';
 
 /** Who wants the handbook. */

@@ -17,7 +17,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { fullName, birthdayToDay, dayToBirthday, genders, readGender } from '@common/members';
+import { birthdayToDay, dayToBirthday, fullName, genders, readGender } from '@common/members';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';

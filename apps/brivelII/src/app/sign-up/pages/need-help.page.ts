@@ -1,6 +1,6 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -21,7 +22,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { TeamEmailListComponent } from '../components/team-email-list.component';
 import type { OnboardingSlide } from '../data/onboarding-slides';
 import { OnboardingSlidesService } from '../data/onboarding-slides.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 
 /** One thing after another that the app does for a club, each with the way to it. */
 @Component({

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { Component, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
@@ -9,12 +8,13 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { countryOf } from '@common/countries';
 import { Environment } from '@common/environment';
+import { fullName } from '@common/members';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { buildShortCode, decoded, doMissingSlideStuff } from '../data/new-club';
-import { NewClubService } from '../data/new-club.service';
 import { NewClubSetupService } from '../data/new-club-setup.service';
+import { NewClubService } from '../data/new-club.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 
 /** How long an attempt may take before the person can start another. */

@@ -13,15 +13,6 @@ import {
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { PlatformService } from '@app/platform/data/platform.service';
-import { ResolutionService } from '@app/platform/data/resolution.service';
-import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { ionic } from '@app/shared/ionic';
-import { Environment } from '@common/environment';
-import { MenuController } from '@ionic/angular/menu-controller';
-import { TranslatePipe } from '@ngx-translate/core';
-import { catchError, filter, firstValueFrom, of, switchMap } from 'rxjs';
-import { addIcons } from 'ionicons';
 import {
   arrowForward,
   checkmarkCircle,
@@ -30,6 +21,15 @@ import {
   logInOutline,
   menuOutline,
 } from '@app/platform/data/first-icons';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ionic } from '@app/shared/ionic';
+import { Environment } from '@common/environment';
+import { MenuController } from '@ionic/angular/menu-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { catchError, filter, firstValueFrom, of, switchMap } from 'rxjs';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { IntroSlideComponent } from '../components/intro-slide.component';
 import { SignUpComponent } from '../components/sign-up.component';

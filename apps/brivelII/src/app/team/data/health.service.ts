@@ -1,15 +1,15 @@
 import { inject, Injectable } from '@angular/core';
-import { registerPlugin } from '@capacitor/core';
-import { told } from '@app/session/data/told';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { registerPlugin } from '@capacitor/core';
 import { firstKnown } from '@common/first-known';
 import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/team';
 import { BehaviorSubject, distinctUntilChanged, filter, map } from 'rxjs';

@@ -2,8 +2,8 @@ import { computed, inject, Injectable, linkedSignal, resource, signal } from '@a
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { stable } from '@app/shared/stable';

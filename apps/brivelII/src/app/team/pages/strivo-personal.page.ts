@@ -10,8 +10,8 @@ import { ContactLabelIconComponent } from '@app/shared/components/contact-label-
 import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { Task } from '@app/shared/task';
 import { stable } from '@app/shared/stable';
+import { Task } from '@app/shared/task';
 import { fullName, isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -20,8 +20,8 @@ import { StrivoHeaderComponent } from '../components/strivo-header.component';
 import { StrivoWeekBarComponent } from '../components/strivo-week-bar.component';
 import {
   type ChartType,
-  dayText,
   daysFrom,
+  dayText,
   goals,
   hasMixOfPlayers,
   isRunning,

@@ -11,8 +11,8 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ReadableError } from '@app/platform/data/readable-error';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';

@@ -1,13 +1,13 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { contactDetail } from '@app/member/member.screens';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { contactDetail } from '@app/member/member.screens';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
-import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { Component, computed, inject, input, output } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -6,6 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { fullName } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, of, switchMap } from 'rxjs';
 import { type PickedTag, targetOf } from '../data/resource-tags';

@@ -1,8 +1,8 @@
 import { AsyncPipe } from '@angular/common';
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UploadProgressPipe } from '../pages/upload-progress.pipe';

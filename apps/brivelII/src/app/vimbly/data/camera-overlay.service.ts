@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import type { MattingReply, MattingRequest, Matted } from './matting';
+import type { Matted, MattingReply, MattingRequest } from './matting';
 
 const model = './assets/vimbly/video-matting/model/model.json';
 /** The first answer waits for the runtime and the model. */

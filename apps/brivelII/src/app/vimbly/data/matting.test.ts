@@ -1,6 +1,6 @@
 import { memory } from '@tensorflow/tfjs-core';
-import { dirname } from 'node:path';
 import { createRequire } from 'node:module';
+import { dirname } from 'node:path';
 import { expect, it } from 'vitest';
 import { Matting, type Matted } from './matting';
 import { tinyModel } from './matting-model';

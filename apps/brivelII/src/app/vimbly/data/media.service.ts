@@ -8,8 +8,8 @@ import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { uploadFault } from '@common/uploads';
@@ -26,8 +26,8 @@ import {
   isVideo,
   itemOf,
   type PostData,
-  progressOf,
   type PostUpload,
+  progressOf,
   type TempPostItem,
   withoutAddresses,
 } from './post-upload';

@@ -1,6 +1,6 @@
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { expect, it } from 'vitest';
-import { isSameTarget, getTagArray } from './resource-tags';
+import { getTagArray, isSameTarget } from './resource-tags';
 
 const post = {
   newsfeedPostId: 5,

@@ -1,5 +1,5 @@
-import { Preview } from '@creatomate/preview';
 import type { Modifications } from '@common/posts/templates';
+import { Preview } from '@creatomate/preview';
 import type { PreviewPlayer } from './preview-player';
 
 /** The render service's player. What it is told while it starts holds once it is there. */

@@ -1,6 +1,6 @@
-import { fullName } from '@common/members';
 import { foldText } from '@app/shared/data/words';
 import { isLiveEvent, startOf } from '@common/events';
+import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 

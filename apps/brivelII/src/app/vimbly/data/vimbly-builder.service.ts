@@ -19,8 +19,8 @@ import {
 } from '../vimbly.screens';
 import { EditMediaService } from './edit-media.service';
 import { NewPostService, type StartData } from './new-post.service';
-import { PostUpdater, type VimblySectionScreen, sectionOf, withSection } from './sections';
 import { RenderingService } from './rendering.service';
+import { PostUpdater, sectionOf, withSection, type VimblySectionScreen } from './sections';
 import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 
 /** The builder that is open, as its sections see it. */

@@ -1,9 +1,8 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup, markup } from '@app/platform/data/markup';
-import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -12,6 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import { fullName } from '@common/members';
 import { mergePosts, sentPost } from '@common/posts/merge-posts';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { BehaviorSubject, defer, type Observable } from 'rxjs';

@@ -32,9 +32,8 @@ import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { tallSheet } from '../data/looks';
 import { UnpublishedComponent } from '../components/unpublished.component';
-import { refuses } from '../data/published-people.service';
+import { tallSheet } from '../data/looks';
 import {
   type AddedPlayers,
   type Candidate,
@@ -44,6 +43,7 @@ import {
   playsItself,
   searchPlayers,
 } from '../data/player-search';
+import { refuses } from '../data/published-people.service';
 import { chooseRole, createPlayer, importPlayers, teamList } from '../vimbly.screens';
 
 /** Milliseconds in which somebody who was entered but never invited counts as new, also while inactive. */

@@ -20,8 +20,8 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { storedAt } from '../data/media-item';
 import { drawBackground, drawMask, type Stroke } from '../data/mask-painting';
+import { storedAt } from '../data/media-item';
 
 /** The painted part at a glance, as a share of the whole. */
 const SMALL = 0.2;

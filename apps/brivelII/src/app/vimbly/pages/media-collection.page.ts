@@ -1,8 +1,8 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -12,9 +12,9 @@ import { ResourceTagComponent } from '../components/resource-tag.component';
 import { MediaService } from '../data/media.service';
 import { emptyData, hasArrived } from '../data/post-upload';
 import type { PickedTag } from '../data/resource-tags';
-import { pushToUploads } from './upload-stack';
 import { MediaTagPickerComponent } from './media-tag-picker.page';
 import { MediaUploadPage } from './media-upload.page';
+import { pushToUploads } from './upload-stack';
 
 /** Shown of a collection; the rest is a tap away. */
 const SHOWN = 4;

@@ -43,7 +43,7 @@ import {
   pickedTeam,
   type PickedTag,
 } from '../data/resource-tags';
-import { type Found, type Row, searchTags } from '../data/tag-search';
+import { searchTags, type Found, type Row } from '../data/tag-search';
 import { popFromUploads } from './upload-stack';
 
 /** The address book changes many times while it loads. */

@@ -18,8 +18,8 @@ import {
   viewChild,
 } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';

@@ -1,9 +1,9 @@
 import { AsyncPipe } from '@angular/common';
 import { Component, inject } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -1,4 +1,4 @@
-import { CdkDropList, type CdkDragDrop, moveItemInArray } from '@angular/cdk/drag-drop';
+import { type CdkDragDrop, CdkDropList, moveItemInArray } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import '@app/shared/icons';

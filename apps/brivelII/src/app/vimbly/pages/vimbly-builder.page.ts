@@ -1,4 +1,3 @@
-import { fullName } from '@common/members';
 import { NgComponentOutlet } from '@angular/common';
 import {
   ChangeDetectorRef,
@@ -25,6 +24,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
+import { fullName } from '@common/members';
 import { sentPost } from '@common/posts/merge-posts';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblySection, VimblySectionType } from '@common/wire/vimbly';
@@ -32,8 +32,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { drillText } from '../data/drill-text';
-import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
 import { PostSaver } from '../data/post-saver';
+import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
 import { RenderingService, templateOf } from '../data/rendering.service';
 import { missingIn, type PostUpdater, sectionOf } from '../data/sections';

@@ -1,7 +1,7 @@
 import { Component, computed, DestroyRef, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { outsideAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { FilesService } from '@app/platform/data/files.service';
 import { LanguageService } from '@app/platform/data/language.service';

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BotIntent, IntentSaveRequest } from '@common/wire/website';
 

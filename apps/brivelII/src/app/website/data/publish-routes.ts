@@ -1,6 +1,6 @@
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { RedirectLink, SitePage, SponsorList, SiteMenu } from '@common/wire/website';
+import type { RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire/website';
 import { plainAddress } from './site-links';
 
 /** One line of what is being published. */

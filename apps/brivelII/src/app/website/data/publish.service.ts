@@ -1,17 +1,17 @@
-import { isPublicPage } from '@common/site-pages';
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { ClubService } from '@app/session/data/club.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import { uploadPanelLook } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import {

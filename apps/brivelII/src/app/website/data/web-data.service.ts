@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
 import { smallPicture } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { firstKnown } from '@common/first-known';

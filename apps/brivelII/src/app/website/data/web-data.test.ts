@@ -1,11 +1,11 @@
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
-import { mediaAddress } from '@app/platform/data/addresses';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { mediaAddress } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
-import { provideTranslateService } from '@ngx-translate/core';
 import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
+import { provideTranslateService } from '@ngx-translate/core';
 import { DateTime } from 'luxon';
 import { of } from 'rxjs';
 import { expect, it } from 'vitest';

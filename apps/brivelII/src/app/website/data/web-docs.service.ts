@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/session/data/told';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { SiteDocument } from '@common/wire/website';

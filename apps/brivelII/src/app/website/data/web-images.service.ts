@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { proxyAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';

@@ -1,8 +1,8 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { firstValueFrom } from 'rxjs';

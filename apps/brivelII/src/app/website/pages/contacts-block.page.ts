@@ -1,16 +1,16 @@
-import { fullName } from '@common/members';
 import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { EmailService } from '@app/shared/data/email.service';
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
+import { fullName } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent } from '../components/entry-tools.component';

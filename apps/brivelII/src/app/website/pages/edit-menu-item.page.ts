@@ -4,8 +4,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { MenuItem } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { FormScreen } from '../components/form-screen';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { FormScreen } from '../components/form-screen';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { newItem } from '../data/menu-tree';
 

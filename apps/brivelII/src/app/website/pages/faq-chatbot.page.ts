@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

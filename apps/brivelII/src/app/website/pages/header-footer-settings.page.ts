@@ -13,13 +13,13 @@ import type { MenuItem, SiteFooter, SiteHeader } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { SiteSwitchComponent } from '../components/site-switch.component';
-import { SiteDraftService } from '../data/site-draft.service';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { inOrder } from '../data/menu-tree';
 import { moved } from '../data/moved';
-import { SiteHeadComponent } from '../components/site-head.component';
+import { SiteDraftService } from '../data/site-draft.service';
 import { WebMenuService } from '../data/web-menu.service';
 import { editMenuItem } from '../website.screens';
 

@@ -1,8 +1,8 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, inject, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

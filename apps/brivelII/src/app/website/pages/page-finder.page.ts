@@ -1,13 +1,13 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { markup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
-import { KnownComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -15,8 +15,8 @@ import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
 import { TranslatePipe } from '@ngx-translate/core';
-import { SiteWriter } from '../data/site-writer';
 import { PublishService } from '../data/publish.service';
+import { SiteWriter } from '../data/site-writer';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, pageEditor } from '../website.screens';
 

@@ -1,5 +1,5 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, linkedSignal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';

@@ -14,10 +14,10 @@ import type { WebsiteFeature } from '@common/wire/website';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ReelRowComponent } from '../components/reel-row.component';
+import { SiteHeadComponent } from '../components/site-head.component';
 import { featuresIn, type FeatureState, REEL } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { PublishService } from '../data/publish.service';
-import { SiteHeadComponent } from '../components/site-head.component';
 import { pageFinder, reelItem } from '../website.screens';
 
 type Tab = 'active' | 'default' | 'requests';

@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
@@ -6,7 +7,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { NgTemplateOutlet } from '@angular/common';
 import { filter, map, startWith } from 'rxjs';
 import { SiteHeadComponent } from '../components/site-head.component';
 import { SiteTourService } from '../data/site-tour.service';

@@ -1,12 +1,12 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { fullName } from '@common/members';
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { fullName } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SponsorsService } from '../data/sponsors.service';
 

@@ -19,6 +19,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
@@ -30,7 +31,6 @@ import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isLive } from '@common/members';
 import type {

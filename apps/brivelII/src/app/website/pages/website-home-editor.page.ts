@@ -47,8 +47,8 @@ import {
 } from '../data/home-page';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { mergeChanges } from '../data/merge-changes';
-import { SiteDraftService } from '../data/site-draft.service';
 import { moved } from '../data/moved';
+import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';

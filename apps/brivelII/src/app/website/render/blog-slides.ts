@@ -1,5 +1,5 @@
-import { plainAddress } from '../data/site-links';
 import { markup, type Markup } from '@app/platform/data/markup';
+import { plainAddress } from '../data/site-links';
 import type { NewsListItem } from '../data/web-data.service';
 
 /** So many stand side by side. */

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { SiteLanguageService } from './site-language.service';
-import { templateTag } from './template-tags';
 import { SiteWordPipe } from './site-word.pipe';
+import { templateTag } from './template-tags';
 
 /** Shows only the news with one tag. The sites server knows which tags there are. */
 @Component({

@@ -9,14 +9,14 @@ import { SiteDraftService } from '../data/site-draft.service';
 import { plainAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';
-import { WebPagesService } from '../data/web-pages.service';
 import { blankPage } from '../data/web-pages';
+import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { addresses, templates } from './page-types';
 import { RenderPartialService } from './render-partial.service';
 import type { SitePageComponent } from './site-component';
-import { SiteLanguageService } from './site-language.service';
 import { SiteDrawingService } from './site-drawing.service';
+import { SiteLanguageService } from './site-language.service';
 import { analytics, bodyEnd, headEnd, headStart } from './site-shell';
 import { asTemplate } from './template-tags';
 

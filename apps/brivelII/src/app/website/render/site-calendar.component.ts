@@ -1,12 +1,12 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { hasEventPages } from './site-events.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { CalendarEvents } from './site-calendar.service';
-import { siteScript } from './site-shell';
+import { hasEventPages } from './site-events.service';
 import { SiteEventComponent } from './site-match.component';
-import { dirRoute } from './template-tags';
+import { siteScript } from './site-shell';
 import { SiteWordPipe } from './site-word.pipe';
+import { dirRoute } from './template-tags';
 
 /** So many stand below each other; the others are a month away. */
 const LISTED = 30;

@@ -12,9 +12,9 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import type { PublishFile } from '../data/site-files.service';
 import { loaded } from './loaded';
+import { hasEventPages, SiteEventsService, WEEK } from './site-events.service';
 import { SiteLanguageService } from './site-language.service';
 import { eventPath } from './site-match.component';
-import { hasEventPages, SiteEventsService, WEEK } from './site-events.service';
 
 /** An event in the file from which the site's script draws the months. All of it is text. */
 export interface CalendarEntry {

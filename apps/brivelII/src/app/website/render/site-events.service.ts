@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { isLiveEvent } from '@common/events';
 import { isCurrent } from '@common/members';
 import type { EventFixture, EventType } from '@common/wire/events';

@@ -3,8 +3,8 @@ import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteSettings } from '@common/wire/website';
 import { linkAddress, outside } from './site-address';
-import type { SiteLanguageService } from './site-language.service';
 import { SiteHtmlPipe } from './site-html.pipe';
+import type { SiteLanguageService } from './site-language.service';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** Links of the header or the footer, with the way into the app. */

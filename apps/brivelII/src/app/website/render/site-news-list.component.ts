@@ -1,8 +1,8 @@
 import { Component, computed, input } from '@angular/core';
 import type { NewsListItem } from '../data/web-data.service';
 import { NewsCardComponent } from './news-card.component';
-import { dirRoute, templateTag } from './template-tags';
 import { SiteWordPipe } from './site-word.pipe';
+import { dirRoute, templateTag } from './template-tags';
 
 /** Cards on one page of a list. */
 export const LISTED = 12;

@@ -1,14 +1,14 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { reportUrl } from '@app/events/data/event-report.service';
 import { byMinute } from '@app/events/data/match-statistics';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { isSelected, startOf } from '@common/events';
+import { fullName } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';

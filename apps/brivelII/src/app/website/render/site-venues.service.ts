@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';

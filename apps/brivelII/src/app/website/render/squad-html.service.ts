@@ -1,11 +1,11 @@
-import { fullName } from '@common/members';
 import { inject, Injectable } from '@angular/core';
 import { smallPicture } from '@app/platform/data/addresses';
 import { markup, type Markup } from '@app/platform/data/markup';
+import { EmailService } from '@app/shared/data/email.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { fullName } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
-import { EmailService } from '@app/shared/data/email.service';
 import { SiteLanguageService } from './site-language.service';
 import { refusedToBeNamed } from './site-members.service';
 

@@ -1,9 +1,9 @@
 import { TestBed } from '@angular/core/testing';
+import { EmailService } from '@app/shared/data/email.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { initials } from '@app/shared/data/person';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { EmailService } from '@app/shared/data/email.service';
 import { SiteLanguageService } from './site-language.service';
 import { SquadHtmlService, squadRows } from './squad-html.service';
 

@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
-import { spreadsheetTypes, SpreadsheetsService } from '@app/shared/data/files/spreadsheets.service';
+import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
 import {

@@ -1,6 +1,6 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventVenue, PlatformData } from '@common/wire/events';
-import { isUnknownTime, type Reading, readDate, readTime } from './reading';
+import { isUnknownTime, readDate, readTime, type Reading } from './reading';
 
 /** What a column holds; empty while nobody has said it. */
 export type ColumnField =

@@ -1,9 +1,9 @@
-import { noteMarkup } from '../note-text';
-import type { EventFixture, HomeFixture } from '@common/wire/events';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, HomeFixture } from '@common/wire/events';
+import { noteMarkup } from '../note-text';
 import type { ColumnField, ImportCell, ImportColumn, ImportRow } from './import-table';
 import { plain, sideOf } from './import-table';
-import { isUnknownTime, type Reading, readDate, readTime } from './reading';
+import { isUnknownTime, readDate, readTime, type Reading } from './reading';
 
 /** What all matches of an import have in common. */
 export interface ImportSettings {

@@ -11,8 +11,8 @@ import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { newStripeSetup } from '../accounts.screens';
-import { StripeAccountService } from '../data/stripe-account.service';
 import { chooseReplacement } from '../data/replacement';
+import { StripeAccountService } from '../data/stripe-account.service';
 
 /** Where the club gets what is paid by card. */
 @Component({

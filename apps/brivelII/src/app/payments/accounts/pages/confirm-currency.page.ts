@@ -1,17 +1,17 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { countryNames } from '@app/shared/data/country-names';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { countryNames } from '@app/shared/data/country-names';
 import { chooseCountry, searchList } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { CurrencyUtilsService } from '../data/currency-utils.service';
 import { hasCurrency } from '../data/club-currency.service';
+import { CurrencyUtilsService } from '../data/currency-utils.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 
 /** Most clubs are there. */

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal, OnInit } from '@angular/core';
+import { Component, computed, inject, input, OnInit, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { whenComingBack } from '@app/platform/data/coming-back';
 import { LanguageService } from '@app/platform/data/language.service';

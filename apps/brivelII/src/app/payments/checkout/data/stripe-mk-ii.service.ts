@@ -1,12 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { told } from '@app/session/data/told';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CardBillingDetails } from '@common/card-provider';

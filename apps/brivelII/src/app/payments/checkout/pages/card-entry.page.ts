@@ -1,5 +1,5 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -2,15 +2,15 @@ import { Component, computed, inject, input, resource, signal } from '@angular/c
 import type { AdminSource } from '@app/member/data/member-view.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { paymentMethods } from '@app/payments/checkout/checkout.screens';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { stable } from '@app/shared/stable';
 import { isCollected, isCredit } from '@common/invoices';
 import { ProductType } from '@common/product-type';

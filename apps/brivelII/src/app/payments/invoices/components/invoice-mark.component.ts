@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
-import '@app/shared/icons';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';

@@ -17,8 +17,8 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
-import { productPicture } from '../../products/data/product-picture';
 import { ProductGroupService } from '../../products/data/product-group.service';
+import { productPicture } from '../../products/data/product-picture';
 import { MembershipsNeededService, type PersonNeedingMembership } from '../data/memberships-needed.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 

@@ -1,8 +1,8 @@
 import { booleanAttribute, Component, computed, inject, input, OnInit } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { KnownComponent } from '@app/shared/components/known.component';
@@ -12,8 +12,8 @@ import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AutoPayBadgeComponent } from './auto-pay-badge.component';
 import { OutstandingFeesService } from '../data/outstanding-fees.service';
+import { AutoPayBadgeComponent } from './auto-pay-badge.component';
 
 /** How much the club is still owed this season, and the way to who owes it. */
 @Component({

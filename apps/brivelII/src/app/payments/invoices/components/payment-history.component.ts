@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   booleanAttribute,
   Component,
@@ -9,8 +10,6 @@ import {
   signal,
   untracked,
 } from '@angular/core';
-import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
-import { NgTemplateOutlet } from '@angular/common';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
@@ -21,6 +20,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { RequestError } from '@app/session/data/websocket.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

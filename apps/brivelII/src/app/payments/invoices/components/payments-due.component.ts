@@ -9,10 +9,10 @@ import {
   signal,
   untracked,
 } from '@angular/core';
-import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';

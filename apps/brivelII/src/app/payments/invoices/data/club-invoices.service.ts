@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { EventPublishService } from '@app/session/data/event-publish.service';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isCalledOff, isCredit } from '@common/invoices';
@@ -21,8 +21,8 @@ import type { Reply, Request } from '@common/wire/wire';
 import { defer, ignoreElements, merge, type Observable, Subject, switchMap, tap, timer } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { MoneyRequestsService, noRequired, SHARED } from '../../products/data/money-requests.service';
-import { SettlementService } from './settlement.service';
 import { mergedInvoices } from './merged-invoices';
+import { SettlementService } from './settlement.service';
 
 /** Fields of a request, without what is added to each that moves money. */
 type Without<Fields> = Omit<Fields, 'livemode'>;

@@ -10,8 +10,8 @@ import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { ClubInvoicesService } from './club-invoices.service';
 import { invoiceDetail } from '../invoices.screens';
+import { ClubInvoicesService } from './club-invoices.service';
 import { type InvoiceActionResult, InvoiceOptionsService, type TakenAs } from './invoice-options.service';
 
 type Choice =

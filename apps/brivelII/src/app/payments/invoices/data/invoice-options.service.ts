@@ -10,8 +10,8 @@ import type { Markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { RightsService } from '@app/session/data/rights.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -23,8 +23,8 @@ import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { ClubInvoicesService } from './club-invoices.service';
 import { creditNote, editInvoiceAmounts, markInstalmentsPaid } from '../invoices.screens';
+import { ClubInvoicesService } from './club-invoices.service';
 import { baseProductOf, priceOf } from './rates';
 
 /** What a treasurer did, and the invoices as they are now. */

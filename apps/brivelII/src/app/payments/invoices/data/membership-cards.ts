@@ -1,4 +1,4 @@
-import type { MembershipCheck, ClubData } from '@common/wire/contacts';
+import type { ClubData, MembershipCheck } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 
 export interface MembershipCard {

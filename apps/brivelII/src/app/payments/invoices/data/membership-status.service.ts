@@ -1,13 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { ProductType } from '@common/product-type';
-import type { MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { ClubInvoicesService } from './club-invoices.service';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';
-import { SettlementService } from './settlement.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { membershipOf } from './membership-status';
+import { SettlementService } from './settlement.service';
 
 /** Whether members have paid to be members of the season. */
 @Injectable({ providedIn: 'root' })

@@ -1,5 +1,5 @@
-import { fullName } from '@common/members';
 import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { fullName } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
 import { type CentreColumns, columnsOf } from './centre-columns';
 import type { MembershipRow, SortKey } from './membership-rows';

@@ -4,8 +4,8 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { ClubInvoicesService } from './club-invoices.service';
 import { liveLabelIds } from '../../products/data/offered-products';
+import { ClubInvoicesService } from './club-invoices.service';
 import { isOffered } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
 

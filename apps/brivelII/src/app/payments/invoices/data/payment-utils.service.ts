@@ -16,7 +16,6 @@ import { BehaviorSubject, type Observable } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { ClubInvoicesService } from './club-invoices.service';
 import {
   buyingLabelIds,
   hasCards,
@@ -26,7 +25,7 @@ import {
   offeredBeside,
   offeredTo,
 } from '../../products/data/offered-products';
-import { SettlementService } from './settlement.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import {
   guestsOf,
   isForOthers,
@@ -35,6 +34,7 @@ import {
   showsPayer,
   summaryOf,
 } from './payments-due';
+import { SettlementService } from './settlement.service';
 
 export type PaymentWay = 'card' | 'debit';
 /** Paid, not paid, or paid so that the page has to load again. */

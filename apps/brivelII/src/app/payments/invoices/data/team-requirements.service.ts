@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ProductType } from '@common/product-type';
-import type { MembershipCheck, Contact } from '@common/wire/contacts';
+import type { Contact, MembershipCheck } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { liveLabelIds } from '../../products/data/offered-products';

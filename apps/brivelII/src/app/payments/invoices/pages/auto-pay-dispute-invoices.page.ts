@@ -7,8 +7,8 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import type { DisputeIds } from '../../accounts/data/auto-pay-statements';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { invoiceName, isRemoved } from '../../accounts/data/statements';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 

@@ -11,22 +11,22 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { stable } from '@app/shared/stable';
 import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { postponePaymentDate } from '../invoices.screens';
-import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
 
 /** What a member has to pay of a month, and what they object to. Treasurers end the dispute here. */
 @Component({

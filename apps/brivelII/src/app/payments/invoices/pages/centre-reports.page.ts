@@ -9,6 +9,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -20,27 +21,29 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import type { RightBarMessage } from '@app/shared/data/pane-messages';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { amountAsked, collectorOf, instalmentNumber } from '@common/invoices';
 import type { Known } from '@common/first-known';
+import { amountAsked, collectorOf, instalmentNumber } from '@common/invoices';
 import { fullName, labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
-import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
 import { leavesWithItsClub } from '../data/centre-club';
+import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { statusKey } from '../data/invoice-state';
 import { membershipRow } from '../data/membership-rows';
@@ -63,9 +66,6 @@ import {
   spreadAmounts,
   totalsByKind,
 } from '../data/report-rows';
-import { RightPaneService } from '@app/shared/data/right-pane.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';

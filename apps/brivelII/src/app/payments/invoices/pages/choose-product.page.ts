@@ -1,7 +1,7 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
-import { RightsService } from '@app/session/data/rights.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { RightsService } from '@app/session/data/rights.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';

@@ -21,9 +21,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { from } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
-import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 

@@ -1,12 +1,12 @@
 import { Component, inject } from '@angular/core';
-import { hasPage } from '@app/home/data/tabs';
 import { Router } from '@angular/router';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { hasPage } from '@app/home/data/tabs';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 
 /** Explains match fees and tickets, and reminds who still owes. */

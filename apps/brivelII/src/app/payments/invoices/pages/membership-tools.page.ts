@@ -2,13 +2,13 @@ import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { stable } from '@app/shared/stable';
+import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { TranslatePipe } from '@ngx-translate/core';
 import { membershipTools } from '../data/membership-tools';
 
 /** What can be done with the table of memberships. */

@@ -4,6 +4,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -11,7 +12,6 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { centrePages } from '../data/centre-pages';
-import { RightPaneService } from '@app/shared/data/right-pane.service';
 
 /** Where treasurers keep the club's books: a table, and beside it what was chosen there. It needs a wide window. */
 @Component({

@@ -1,12 +1,12 @@
 import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { chooseProductMembers } from '@app/chats/chats.screens';
-import { RightsService } from '@app/session/data/rights.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -24,8 +24,8 @@ import {
   type QuickEntry,
   refusalOf,
 } from '../data/quick-entries';
-import { TeamPaymentsService } from '../data/team-payments.service';
 import { QuickLinksService } from '../data/quick-links.service';
+import { TeamPaymentsService } from '../data/team-payments.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
 
 /** What managers charge for, in a few taps: fees, tickets, fines, memberships, goods and donations. */

@@ -1,10 +1,10 @@
 import { Component, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 
 const DAY = 86_400_000;
 

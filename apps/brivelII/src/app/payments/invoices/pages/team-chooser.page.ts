@@ -8,8 +8,8 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { plain } from '../data/row-search';
 import type { EventPurpose } from '../data/quick-entries';
+import { plain } from '../data/row-search';
 import { eventSelector } from '../invoices.screens';
 
 /** Below so many, a search is only in the way. */

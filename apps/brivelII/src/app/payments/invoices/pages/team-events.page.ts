@@ -11,9 +11,9 @@ import { stable } from '@app/shared/stable';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { byEvent } from '../data/fee-summary';
-import { TeamChoiceComponent } from '../components/team-choice.component';
 import { shownSeason } from '../data/shown-season';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 

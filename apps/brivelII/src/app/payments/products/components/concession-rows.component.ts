@@ -1,15 +1,13 @@
 import { Component, computed, inject, input, type OnInit, output, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { ionic } from '@app/shared/ionic';
-import { InvalidDirective } from '@app/shared/directives/invalid.directive';
-import { ModalService } from '@app/shared/modal.service';
 import { currencySymbol } from '@app/shared/data/texts';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ConcessionType, Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { SelectTextDirective } from './select-text.directive';
-import { ExplainComponent } from './explain.component';
 import {
   type ConcessionRow,
   entryOf,
@@ -24,6 +22,8 @@ import { balanced, isAmount, type PlanPrices, tidied, typedNumber } from '../dat
 import { ProductFormService } from '../data/product-form.service';
 import { ProductTeamsService } from '../data/product-teams.service';
 import { chooseConcession } from '../products.screens';
+import { ExplainComponent } from './explain.component';
+import { SelectTextDirective } from './select-text.directive';
 
 type Price = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 

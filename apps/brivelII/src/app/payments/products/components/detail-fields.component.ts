@@ -13,8 +13,6 @@ import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/paymen
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { map } from 'rxjs';
-import { ExplainComponent } from './explain.component';
-import { ProductImagesComponent } from './product-images.component';
 import { typedNumber } from '../data/plan-prices';
 import { type DetailsForm, LONGEST_DESCRIPTION, ProductFormService } from '../data/product-form.service';
 import {
@@ -29,6 +27,8 @@ import {
   withoutUnwanted,
 } from '../data/product-kinds';
 import { SeasonSettingsService } from '../data/season-settings.service';
+import { ExplainComponent } from './explain.component';
+import { ProductImagesComponent } from './product-images.component';
 
 /** From here on the person sees how much is left. */
 const NEARLY_FULL = 250;

@@ -26,8 +26,6 @@ import { Environment } from '@common/environment';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
-import { ExplainComponent } from './explain.component';
-import { GiftAidComponent } from './gift-aid.component';
 import {
   balanced,
   fitted,
@@ -37,8 +35,10 @@ import {
   toAmount,
   typedNumber,
 } from '../data/plan-prices';
-import { SelectTextDirective } from './select-text.directive';
 import { type PaymentForm, ProductFormService } from '../data/product-form.service';
+import { ExplainComponent } from './explain.component';
+import { GiftAidComponent } from './gift-aid.component';
+import { SelectTextDirective } from './select-text.directive';
 
 type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 

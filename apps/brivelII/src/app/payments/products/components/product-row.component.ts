@@ -1,17 +1,17 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { markup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { planTotal } from '@common/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { isAskedFor } from '../data/concession-rows';
-import { planTotal } from '@common/invoices';
-import { productPicture } from '../data/product-picture';
 import { iconOf, kindIcons } from '../data/product-kinds';
+import { productPicture } from '../data/product-picture';
 
 /** A product in a list for those who look after them. */
 @Component({

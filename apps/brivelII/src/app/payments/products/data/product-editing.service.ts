@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -9,7 +10,6 @@ import type { ClubSeason, ConcessionType, Product, ProductTypeRecord } from '@co
 import { ClubProductsService } from './club-products.service';
 import { isAskedFor } from './concession-rows';
 import { setupNewProduct } from './new-product';
-import { RightsService } from '@app/session/data/rights.service';
 import { ProductFormService } from './product-form.service';
 import { inOrder } from './product-picture';
 

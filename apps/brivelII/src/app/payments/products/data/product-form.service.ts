@@ -1,4 +1,3 @@
-import { inOrder } from './product-picture';
 import { inject, Injectable, signal } from '@angular/core';
 import {
   type AbstractControl,
@@ -13,8 +12,9 @@ import { planTotal } from '@common/invoices';
 import type { ClubMedia } from '@common/wire/media';
 import type { Product } from '@common/wire/payments/products';
 import { BehaviorSubject } from 'rxjs';
-import { inForm, isAmount, typedNumber } from './plan-prices';
 import { inLine } from './new-product';
+import { inForm, isAmount, typedNumber } from './plan-prices';
+import { inOrder } from './product-picture';
 
 export const LONGEST_DESCRIPTION = 300;
 const SHORTEST_TITLE = 5;

@@ -1,8 +1,8 @@
 import { TestBed } from '@angular/core/testing';
-import { provideTranslateService } from '@ngx-translate/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { DateTimeService } from '@app/platform/data/date-time.service';
+import { provideTranslateService } from '@ngx-translate/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { entryOf, hasTwins, newRow, rowOf } from './concession-rows';
 import { inLine, setupNewProduct } from './new-product';

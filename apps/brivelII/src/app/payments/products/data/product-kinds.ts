@@ -1,5 +1,6 @@
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import {
+  albumsOutline,
   footballOutline,
   giftOutline,
   heartOutline,
@@ -7,7 +8,6 @@ import {
   shirtOutline,
   ticketOutline,
   warningOutline,
-  albumsOutline,
 } from 'ionicons/icons';
 import type { ProductInput } from '../products.screens';
 

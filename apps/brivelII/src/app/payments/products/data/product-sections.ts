@@ -1,5 +1,5 @@
-import type { ContactLabel } from '@common/wire/contacts';
 import { isCurrent, isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
 import { removeMatchingProducts } from './folded-products';
 

@@ -1,5 +1,5 @@
-import type { ClubRecord } from '@common/wire/session';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { setupNewProduct } from './new-product';
 import { sectionsOf } from './product-sections';

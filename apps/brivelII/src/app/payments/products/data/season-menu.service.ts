@@ -12,8 +12,8 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import { concessionList, copyProducts, deferredLimits, productOptions } from '../products.screens';
 import { ClubProductsService } from './club-products.service';
 import type { ProductSection } from './product-sections';
-import { productsTable } from './products-table';
 import { ProductTeamsService } from './product-teams.service';
+import { productsTable } from './products-table';
 import { SeasonSettingsService } from './season-settings.service';
 
 /** What else treasurers do with a season and its products. */

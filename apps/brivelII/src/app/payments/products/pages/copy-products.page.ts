@@ -1,10 +1,10 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { KnownComponent } from '@app/shared/components/known.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { Task } from '@app/shared/task';
 import { stable } from '@app/shared/stable';
+import { Task } from '@app/shared/task';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../data/club-products.service';

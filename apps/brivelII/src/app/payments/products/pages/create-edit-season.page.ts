@@ -1,7 +1,7 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';

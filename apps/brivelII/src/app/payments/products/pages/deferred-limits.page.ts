@@ -1,7 +1,7 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, linkedSignal, resource } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -11,8 +11,8 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { Task } from '@app/shared/task';
 import { stable } from '@app/shared/stable';
+import { Task } from '@app/shared/task';
 import type { Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ClubService } from '@app/session/data/club.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
 import { TranslatePipe } from '@ngx-translate/core';

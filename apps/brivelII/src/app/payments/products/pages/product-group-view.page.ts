@@ -1,6 +1,6 @@
-import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { Component, computed, inject, input } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { planTotal } from '@common/invoices';

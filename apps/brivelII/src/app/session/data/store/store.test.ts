@@ -7,10 +7,10 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { openDB } from 'idb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { RequestError } from '../request-error';
+import { answering } from './answering';
 import { Database } from './database';
 import { Disk } from './disk';
 import { StoreCollection, SyncTimeKey } from './schema';
-import { answering } from './answering';
 import type { StoreReply, StoreRequest } from './store-messages';
 import { StoreWorkerAdapterService } from './store-worker-adapter.service';
 

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { BROADCAST_CHAT_ID, type Attachment, type ObjectData } from '@common/wire/chats';
 import type { FolderAttachment, SetUpResult } from '@common/wire/attachments';
+import { BROADCAST_CHAT_ID, type Attachment, type ObjectData } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import type { Reply, Request } from '@common/wire/wire';
 import { Subject } from 'rxjs';

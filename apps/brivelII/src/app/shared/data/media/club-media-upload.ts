@@ -4,11 +4,11 @@ import {
   type Transfer,
   UploadError,
 } from '@app/platform/data/background-uploader.service';
-import { toBlob } from '../files/file-handling.service';
 import { Environment } from '@common/environment';
 import { cleanFileName } from '@common/uploads';
 import type { ClubMedia } from '@common/wire/media';
 import { BehaviorSubject, type Observable } from 'rxjs';
+import { toBlob } from '../files/file-handling.service';
 
 /** "init" before the transfer, "loadend" when the file is there. */
 export type UploadStatus = 'init' | 'uploading' | 'FAILED' | 'loadend';

@@ -1,14 +1,14 @@
 import { inject, Injectable, Injector, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AREA_SLOTS } from '@app/area-slots';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { AREA_SLOTS } from '@app/area-slots';
 import { Environment } from '@common/environment';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
-import type { CurrentUser } from '@common/wire/session';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
+import type { CurrentUser } from '@common/wire/session';
 import { BehaviorSubject, filter, firstValueFrom, merge, type Observable } from 'rxjs';
 import { isStored, MediaUploads } from './media-uploads';
 

@@ -1,7 +1,7 @@
 import { Component, inject, signal } from '@angular/core';
 import type { SitePage } from '@common/wire/website';
-import { type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { plainAddress } from '../../data/site-links';
+import { type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
-import { SiteLanguageService } from '../site-language.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteNotFoundComponent } from '../site-not-found.component';
 
 /** For addresses at which there is nothing. */

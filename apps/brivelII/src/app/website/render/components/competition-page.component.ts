@@ -1,8 +1,8 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { safeColour } from '@common/colours';
 import type { SitePage } from '@common/wire/website';
-import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { plainAddress } from '../../data/site-links';
+import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
@@ -12,13 +12,13 @@ import { SiteCompMatchComponent } from '../site-comp-match.component';
 import { type CompMatch, SiteCompetitionsService } from '../site-competitions.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
-import { SiteLanguageService } from '../site-language.service';
 import { SiteHtmlPipe } from '../site-html.pipe';
-import type { SiteWord } from '../site-words';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteNewsListComponent } from '../site-news-list.component';
 import { siteScript } from '../site-shell';
-import { include } from '../template-tags';
 import { SiteWordPipe } from '../site-word.pipe';
+import type { SiteWord } from '../site-words';
+import { include } from '../template-tags';
 
 interface CompetitionData {
   introText?: string;

@@ -5,10 +5,10 @@ import { outside } from '../site-address';
 import { SiteBannerComponent } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteHeadingComponent } from '../site-heading.component';
 import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
-import { SiteHeadingComponent } from '../site-heading.component';
 
 /** Where the club plays, and a form to write to it. */
 @Component({

@@ -1,7 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EmailService } from '@app/shared/data/email.service';
@@ -25,9 +25,9 @@ import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
 import { refusedToBeNamed, SiteMembersService } from '../site-members.service';
 import { humanScript } from '../site-shell';
+import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
 import { BESIDE } from './latest-news.component';
-import { SiteWordPipe } from '../site-word.pipe';
 
 interface LetterField {
   name: string;

@@ -1,16 +1,16 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { isCancelled, startOf } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
 import type { ClubRecord } from '@common/wire/session';
-import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { cssPicture } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
-import type { SiteWord } from '../site-words';
 import type { OpenEvent } from '../site-open-event.service';
 import { SiteWordPipe } from '../site-word.pipe';
+import type { SiteWord } from '../site-words';
 
 /** What stands where a link to the event is shared. Only the sites server sees it, when it takes the picture. */
 @Component({

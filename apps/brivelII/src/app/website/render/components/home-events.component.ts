@@ -11,9 +11,9 @@ import { loaded } from '../loaded';
 import { linkAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { hasEventPages, SiteEventsService } from '../site-events.service';
+import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
 import { SiteWordPipe } from '../site-word.pipe';
-import { SiteHeadingComponent } from '../site-heading.component';
 
 /** What fits beside the other list. */
 const SHOWN = 4;

@@ -8,14 +8,14 @@ import { linkAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
 import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { messageScripts, siteContacts, SiteMessageFormComponent } from '../site-message-form.component';
 import { siteScript } from '../site-shell';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
-import { include } from '../template-tags';
 import { SiteWordPipe } from '../site-word.pipe';
-import { SiteHeadingComponent } from '../site-heading.component';
+import { include } from '../template-tags';
 
 /** The first page: who we are, what is on, and how to find and reach us. */
 @Component({

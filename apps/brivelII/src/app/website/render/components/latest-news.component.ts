@@ -7,11 +7,11 @@ import { WebDataService, type NewsListItem } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
 import { blogSlides } from '../blog-slides';
 import { loaded } from '../loaded';
+import { NewsCardComponent } from '../news-card.component';
 import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
-import { NewsCardComponent } from '../news-card.component';
-import { SiteWordPipe } from '../site-word.pipe';
 import { SiteHeadingComponent } from '../site-heading.component';
+import { SiteWordPipe } from '../site-word.pipe';
 
 /** So many stand beside an article. */
 export const BESIDE = 4;

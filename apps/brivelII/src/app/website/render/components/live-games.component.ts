@@ -13,8 +13,8 @@ import { SitePageComponent } from '../site-component';
 import { SiteEventsService } from '../site-events.service';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
-import { include } from '../template-tags';
 import { SiteWordPipe } from '../site-word.pipe';
+import { include } from '../template-tags';
 
 const HOUR = 3_600_000;
 

@@ -7,8 +7,8 @@ import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
 import { linkAddress, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
-import { SiteLanguageService } from '../site-language.service';
 import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteLanguageService } from '../site-language.service';
 import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
 import { SiteWordPipe } from '../site-word.pipe';
 

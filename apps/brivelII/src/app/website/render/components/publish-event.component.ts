@@ -14,9 +14,9 @@ import { cssPicture, outside, pageAddress } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
 import type { OpenEvent } from '../site-open-event.service';
+import { SiteWordPipe } from '../site-word.pipe';
 import { EventShareCardComponent } from './event-share-card.component';
 import { EventVenueCardComponent } from './event-venue-card.component';
-import { SiteWordPipe } from '../site-word.pipe';
 
 /** Classes of the result. */
 const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };

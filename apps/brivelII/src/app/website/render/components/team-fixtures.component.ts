@@ -7,11 +7,11 @@ import { loaded } from '../loaded';
 import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { hasEventPages, type Matches, SiteEventsService } from '../site-events.service';
+import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
 import { teamPath } from '../site-team-header.component';
 import { SiteTeamsService } from '../site-teams.service';
 import { SiteWordPipe } from '../site-word.pipe';
-import { SiteHeadingComponent } from '../site-heading.component';
 
 /** The matches of a team: the next ones, and the results of the last weeks. */
 @Component({

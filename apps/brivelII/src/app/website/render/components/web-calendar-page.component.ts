@@ -5,8 +5,8 @@ import { calendarScript, SiteCalendarComponent } from '../site-calendar.componen
 import {
   calendarFile,
   calendarName,
-  type CalendarEvents,
   SiteCalendarService,
+  type CalendarEvents,
 } from '../site-calendar.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';

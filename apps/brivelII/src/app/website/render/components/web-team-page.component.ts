@@ -12,18 +12,18 @@ import { NewsCardComponent } from '../news-card.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { outside, pageAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
-import { SiteLanguageService } from '../site-language.service';
 import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteLanguageService } from '../site-language.service';
 import { refusedToBeNamed, SiteMembersService } from '../site-members.service';
 import { SitePersonComponent } from '../site-person.component';
 import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, teamPath } from '../site-team-header.component';
 import { SiteTeamsService, teamPicture } from '../site-teams.service';
-import { include } from '../template-tags';
 import { SiteWordPipe } from '../site-word.pipe';
-import { SiteHeadingComponent } from '../site-heading.component';
+import { include } from '../template-tags';
 
 const RECENT = 3;
 

@@ -6,21 +6,21 @@ import { newsFile, type SectionNewsItem, WebDataService } from '../../data/web-d
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
 import {
+  type CalendarEvents,
   calendarFile,
   calendarName,
-  type CalendarEvents,
   SiteCalendarService,
 } from '../site-calendar.service';
 import { SitePageComponent } from '../site-component';
-import { SiteLanguageService } from '../site-language.service';
 import { SiteFrameComponent } from '../site-frame.component';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteMembersService } from '../site-members.service';
 import { SiteNewsListComponent } from '../site-news-list.component';
 import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, type TeamSubPage } from '../site-team-header.component';
 import { SiteTeamsService, teamPicture } from '../site-teams.service';
-import { nothing, SquadHtmlService, squadRows } from '../squad-html.service';
 import { SiteWordPipe } from '../site-word.pipe';
+import { nothing, SquadHtmlService, squadRows } from '../squad-html.service';
 
 const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
 const about = {
