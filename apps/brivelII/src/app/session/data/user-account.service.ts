@@ -220,6 +220,8 @@ export class UserAccountService {
     if (this.keepsLogin && !this.knowsLogin.value) void this.stored.set(details);
 
     this.socket.clearQueue();
+    // Pages may open before the club's record is there, and ask for it already.
+    if (details.lastClubCode) this.socket.setCurrentClubCode(details.lastClubCode);
     this.store.setRememberUser(rememberMe);
     this.files.remember(rememberMe);
     signIn.connect();

@@ -10,9 +10,11 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { countryIn } from '@app/shared/data/country-names';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
@@ -54,7 +56,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
         (ionInput)="emailAddress.set($event.detail.value ?? '')"
         (ionBlur)="isLeft.set(true)"
       />
-      @if (currentUser().countryName; as country) {
+      @if (country(); as country) {
         <ion-input
           readonly
           labelPlacement="stacked"
@@ -110,6 +112,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
 export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boolean }> {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly language = inject(LanguageService);
   private readonly nav = inject(NavController);
   private readonly stripe = inject(StripeAccountService);
   private readonly toasts = inject(ToastService);
@@ -119,6 +122,9 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
   readonly inModal = input(false);
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  protected readonly country = computed(() =>
+    countryIn(this.language, this.currentUser().countryName ?? ''),
+  );
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
   protected readonly emailAddress = linkedSignal(() => this.currentUser().email);

@@ -1,13 +1,16 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { ProductType } from '@common/product-type';
-import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
+import type { AddressLabel, MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
 import { membershipOf } from './membership-status';
 import { SettlementService } from './settlement.service';
+
+/** Parents stand on the teams of their children, and needn't be members for that. */
+export const isForChild = ({ clubRole }: AddressLabel): boolean => clubRole.name === 'Guardian';
 
 /** Whether members have paid to be members of the season. */
 @Injectable({ providedIn: 'root' })
@@ -19,7 +22,7 @@ export class MembershipStatusService {
 
   /** Who is in the club without a season, or can't be checked, counts as one of whom nothing is required. */
   async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<MembershipCheck> {
-    const own = liveLabelIds(contact.addressLabels);
+    const own = liveLabelIds(contact.addressLabels.filter((place) => !isForChild(place)));
     const sections = labels
       .filter(({ contactLabelId }) => own.has(contactLabelId))
       .flatMap((label) => this.getParentSection(label, labels)?.contactLabelId ?? []);
@@ -66,7 +69,10 @@ export class MembershipStatusService {
       this.settlement.isSettledOnline(invoice, club) || this.settlement.isAutoPayable(invoice, club);
     return contacts.map((contact) => {
       const own = teams ?? liveLabelIds(contact.addressLabels);
-      const isRequired = required.stripeProductLabels.some(({ contactLabelId }) => own.has(contactLabelId));
+      const childrens = liveLabelIds(contact.addressLabels?.filter(isForChild));
+      const isRequired = required.stripeProductLabels.some(
+        ({ contactLabelId: id }) => own.has(id) && !childrens.has(id),
+      );
       const held = byMember.get(contact.userAccountId) ?? [];
       const checkedMembership = membershipOf(held, isRequired, isSettled, { clubSeason, products });
       return { ...contact, checkedMembership };

@@ -7,7 +7,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { liveLabelIds } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
 import { isOffered } from './membership-options';
-import { MembershipStatusService } from './membership-status.service';
+import { isForChild, MembershipStatusService } from './membership-status.service';
 
 /** Somebody who has no membership of the season yet. */
 export interface PersonNeedingMembership {
@@ -64,8 +64,7 @@ export class MembershipsNeededService {
     );
     const people = checked.flatMap((contact): PersonNeedingMembership[] => {
       const { userAccountId: id, dob, checkedMembership, address } = contact;
-      // Parents stand on the teams of their children, and needn't be members for that.
-      const addressLabels = contact.addressLabels?.filter(({ clubRole }) => clubRole.name !== 'Guardian');
+      const addressLabels = contact.addressLabels?.filter((place) => !isForChild(place));
       if (checkedMembership?.hasMembership || asked.has(id)) return [];
       const labels = liveLabelIds(addressLabels);
       const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));

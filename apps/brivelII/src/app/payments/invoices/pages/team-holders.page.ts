@@ -149,7 +149,7 @@ export class TeamHoldersPage {
     loader: ({ params: { season, team, isPasses } }) =>
       this.fees.holders(team, isPasses ? 'pass' : 'membership', season, this.isForced),
   });
-  /** Until when the team's members have to have a membership; 0 for a team that requires none. */
+  /** Until when the team's members have to have a membership: -1 without a deadline, 0 for a team that requires none. */
   protected readonly requiredBy = resource({
     params: stable(() => (this.isPasses() ? undefined : this.asked())),
     loader: async ({ params: { season, team } }) => {

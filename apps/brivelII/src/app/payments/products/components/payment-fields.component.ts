@@ -198,7 +198,9 @@ export class PaymentFieldsComponent {
   protected getSelectedPaymentType(isPlan: boolean): void {
     if (isPlan === this.selectedPayment() > 1) return;
     const { cost, costCash, instalmentCount, ...values } = this.paymentDetailForm().getRawValue();
-    const known = { ...this.localProduct, cost: toAmount(cost), costCash: toAmount(costCash) };
+    // In cash it costs the same, unless somebody sees and fills in that field.
+    const inCash = toAmount(values.cardCharges ? costCash : cost);
+    const known = { ...this.localProduct, cost: toAmount(cost), costCash: inCash };
     if (!isPlan) this.fixedInstalmentDates.set(undefined);
     this.configurePaymentForm(isPlan ? Math.max(typedNumber(instalmentCount), 2) : 1, {
       ...known,

@@ -10,13 +10,15 @@ export interface PlanPrices {
   totalCost: string;
 }
 
-/** What a person typed, with a point or a comma. Nothing typed is no number. */
-export const typedNumber = (text: string | number | null | undefined): number =>
-  Number(
-    String(text ?? '')
-      .trim()
-      .replace(',', '.') || NaN,
-  );
+/**
+ * What a person typed, with a point or a comma. Nothing typed is no number. No price has three decimals, so a sign before
+ * three digits stands for thousands.
+ */
+export function typedNumber(text: string | number | null | undefined): number {
+  const typed = String(text ?? '').trim();
+  const isGrouped = /^-?[1-9]\d{0,2}([.,]\d{3})+([.,]\d{1,2})?$/.test(typed);
+  return Number((isGrouped ? typed.replace(/[.,](?=\d{3})/g, '') : typed).replace(',', '.') || NaN);
+}
 
 const rounded = (amount: number): string => (Number.isFinite(amount) ? amount : 0).toFixed(2);
 
