@@ -122,9 +122,7 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
   readonly inModal = input(false);
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
-  protected readonly country = computed(() =>
-    countryIn(this.language, this.currentUser().countryName ?? ''),
-  );
+  protected readonly country = computed(() => countryIn(this.language, this.currentUser().countryName ?? ''));
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
   protected readonly emailAddress = linkedSignal(() => this.currentUser().email);

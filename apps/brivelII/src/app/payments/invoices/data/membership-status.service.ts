@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { ProductType } from '@common/product-type';
-import type { AddressLabel, MembershipCheck, Contact, ContactLabel } from '@common/wire/contacts';
+import type { AddressLabel, Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';

@@ -10,13 +10,17 @@ export interface PlanPrices {
   totalCost: string;
 }
 
+/** The sign before the decimals in the person's language. */
+const decimalSign = () => (0.5).toLocaleString(document.documentElement.lang || 'en').charAt(1);
+
 /**
- * What a person typed, with a point or a comma. Nothing typed is no number. No price has three decimals, so a sign before
- * three digits stands for thousands.
+ * What a person typed, with a point or a comma. Nothing typed is no number. Before three digits the sign stands for
+ * thousands, unless it is the one of the language's decimals: "1,200" is as much as "1200".
  */
 export function typedNumber(text: string | number | null | undefined): number {
   const typed = String(text ?? '').trim();
-  const isGrouped = /^-?[1-9]\d{0,2}([.,]\d{3})+([.,]\d{1,2})?$/.test(typed);
+  const signs = typed.replace(/[^.,]/g, '');
+  const isGrouped = /^-?[1-9]\d{0,2}([.,]\d{3})+([.,]\d{1,2})?$/.test(typed) && signs !== decimalSign();
   return Number((isGrouped ? typed.replace(/[.,](?=\d{3})/g, '') : typed).replace(',', '.') || NaN);
 }
 
@@ -24,8 +28,7 @@ const rounded = (amount: number): string => (Number.isFinite(amount) ? amount : 
 
 /** With two decimals, written as in the person's language. */
 export function inForm(amount: number): string {
-  const point = (0.5).toLocaleString(document.documentElement.lang || 'en').charAt(1);
-  return rounded(amount).replace('.', point);
+  return rounded(amount).replace('.', decimalSign());
 }
 
 /** What is wrong stays for the person to see. */
