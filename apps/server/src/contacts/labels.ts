@@ -40,6 +40,13 @@ export const labelHandlers: Guarded<ContactsMethods> = {
       ...plainLabel(id, clubRecord.addressBookId, name, id),
       createdDateTimestamp: Date.now(),
     };
+    // The payments of a club are shown by its sections, and a new one has none.
+    const isFirst =
+      !known &&
+      kind === 'team' &&
+      !world.isDemo(club) &&
+      !world.teamsOf(club).some(({ kind, teamId }) => kind === 'team' && teamId !== id);
+    if (isFirst) fields.displayAddressBook = true;
     const section = above?.displayAddressBook ? above.contactLabelId : above?.parentSectionContactLabelId;
     const moved =
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: section ?? 0 };

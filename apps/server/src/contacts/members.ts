@@ -1,4 +1,4 @@
-import { countries } from '@common/countries';
+import { countries, countryOf } from '@common/countries';
 import { isWaiting, readPosition } from '@common/members';
 import { setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
@@ -10,6 +10,7 @@ import type {
   ProfileFieldsUpdate,
   ProfileUpdate,
 } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
 import { addressWriters } from '@common/writers';
 import { attendance } from '../events/events';
 import { inviteToPlanned } from '../events/state';
@@ -120,7 +121,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const { firstName } = world.personIn(club, known.userAccountId) as Account;
       return { message: `${firstName} is already part of this club` };
     }
-    const account = known ? typed(known.userAccountId, person) : addAccount(session, person);
+    const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
     const member = world.join(club, account.userAccountId, known && { entered: account });
     const role = rolesOf(world, club).find((known) => known.clubRoleId === clubRoleId);
     if (role && world.teams.get(contactLabelId)?.club === club) putOn(world, member, contactLabelId, role);
@@ -278,15 +279,21 @@ function findAccount({ world }: Session, { email, mobileNumber }: NewContact): A
   );
 }
 
-function addAccount({ world }: Session, person: NewContact): Account {
-  return world.addAccount(profileOf(person));
+function addAccount({ world, clubRecord }: Session, person: NewContact): Account {
+  return world.addAccount({ ...profileOf(person), ...countryOfClub(clubRecord) });
+}
+
+/** Most of a club's people live where it is. */
+function countryOfClub({ countryCode }: Pick<ClubRecord, 'countryCode'>) {
+  const { id = 0, name = '' } = countryOf(countryCode) ?? {};
+  return { countryId: id, countryName: name };
 }
 
 /** What the club knows of somebody whose account isn't its own. */
-function typed(userAccountId: number, person: NewContact): Account {
-  const nowhere = { countryId: 0, countryName: '', timezoneOffset: 0 };
+function typed({ clubRecord }: Session, userAccountId: number, person: NewContact): Account {
+  const there = { ...countryOfClub(clubRecord), timezoneOffset: 0 };
   const withoutPicture = { portraitSource: '', hasProfileImage: false };
-  return { ...profileOf(person), ...nowhere, ...withoutPicture, userAccountId, edited: Date.now() };
+  return { ...profileOf(person), ...there, ...withoutPicture, userAccountId, edited: Date.now() };
 }
 
 function profileOf({ mobileNumber, ...person }: NewContact) {

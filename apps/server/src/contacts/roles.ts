@@ -5,6 +5,7 @@ import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
 import { inviteToPlanned } from '../events/state';
 import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
 import { member, place, team } from './doors';
@@ -20,7 +21,14 @@ export const roleHandlers: Guarded<ContactsMethods> = {
   },
 
   labelUser: (request, session) => {
-    const { targetUserId, contactLabelId, clubRoleId, conversationMessageId, ...described } = request;
+    const {
+      targetUserId,
+      contactLabelId,
+      clubRoleId,
+      conversationMessageId,
+      sendNotifications,
+      ...described
+    } = request;
     const { world, club } = session;
     const holder = member(session, targetUserId, 'see');
     const { teamId } = team(session, contactLabelId, 'see');
@@ -36,6 +44,7 @@ export const roleHandlers: Guarded<ContactsMethods> = {
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);
     if (role.isPlayer) bringGuardians(session, holder, teamId);
+    if (sendNotifications) tellOfTeam(session, holder, teamId);
     return { addressLabel: addressLabel(session, holder, addressLabelId) };
   },
 
@@ -63,6 +72,14 @@ export const roleHandlers: Guarded<ContactsMethods> = {
     return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
   },
 };
+
+function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number): void {
+  const { name = '', kind } = session.world.teams.get(teamId) ?? {};
+  const contactLabel = { contactLabelId: teamId, name, displayTeam: kind === 'team' };
+  for (const reader of readersOf(session, [userAccountId])) {
+    if (reader.id !== session.userId) reader.notify('added', { contentType: 'ContactLabel', contactLabel });
+  }
+}
 
 /** Who answers for a player hears what the team is told, also when somebody else put the player there. */
 export function bringGuardians(

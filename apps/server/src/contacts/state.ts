@@ -1,6 +1,8 @@
+import { mailNameOf } from '@common/mail-name';
 import type { Unseen } from '@common/sight';
 import { languageOf } from '@common/site-pages';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import { england } from '../demo/clubs';
 import { at, Dice } from '../demo/tools';
 import { demoSeasons } from '../payments/products/seasons';
 import { areaState, type Member, type Team, type World } from '../world';
@@ -120,7 +122,7 @@ export function plainLabel(
     displayManagement: false,
     displayCommunications: true,
     sportCodeId: -1,
-    emailUserName: name.toLowerCase().replace(/[^a-z0-9]+/g, ''),
+    emailUserName: mailNameOf(name),
   };
 }
 
@@ -159,7 +161,7 @@ function newcomers(world: World) {
   ];
   for (const [index, person] of people.entries()) {
     const email = `${person.firstName}.${person.lastName}@club.example`.toLowerCase();
-    const { userAccountId } = world.addAccount({ ...person, email, registered: at(-index - 1) });
+    const { userAccountId } = world.addAccount({ ...person, ...england, email, registered: at(-index - 1) });
     const member = world.join('saltmarsh', userAccountId, { joined: at(-index - 1) });
     world.assign(member, group.teamId, 'Player');
   }

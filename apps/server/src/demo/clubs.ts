@@ -119,9 +119,15 @@ function addSupport(world: World) {
   const { club, addressBookId, userAccountId } = support;
   Object.assign(addClub(world, club, 'Brivel Support', ['#1d2433', '#ffffff']), { addressBookId });
   const email = 'support@club.example';
-  world.addAccount({ userAccountId, firstName: 'Brivel', lastName: 'Support', email, isSupportUser: true });
+  world.addAccount({
+    ...{ userAccountId, firstName: 'Brivel', lastName: 'Support', email, isSupportUser: true },
+    ...england,
+  });
   world.join(club, userAccountId);
 }
+
+/** Where the demo's people live. */
+export const england = { countryId: 1000, countryName: 'England' };
 
 /** Football, unless it is another: many at once, or a school. */
 const sports: Record<string, number> = { tern: 4966, brannocs: 2902 };
@@ -223,6 +229,7 @@ function addPerson(world: World, person: Partial<Account> & Pick<Account, 'first
     registered: at(-390),
     lastActive: at(0) - 3 * day,
     edited: at(-20),
+    ...england,
     ...person,
   });
   const { userAccountId: id } = account;

@@ -1,3 +1,4 @@
+import { countries } from '@common/countries';
 import { markupToText } from '@common/markup-text';
 import { ageOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
@@ -14,7 +15,7 @@ import type {
 } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { welcomeLetter } from '../contacts/letters';
-import { labelsOf } from '../contacts/records';
+import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
@@ -221,6 +222,8 @@ class Registration {
       });
     });
 
+    for (const [person, { userAccountId }] of accounts) this.keepAddress(userAccountId, person);
+
     // A child goes on as whoever answers for them.
     const isOwnWay = asked.registered === 'myself' && isAdult(ageOf(players[0]?.dob));
     const [registrant] = isOwnWay ? players : [...guardians, ...players];
@@ -320,6 +323,22 @@ class Registration {
     return member;
   }
 
+  /** Where they live, as far as the club doesn't know it yet. */
+  private keepAddress(userAccountId: number, { address }: RegistrationPerson): void {
+    const { world, asked } = this;
+    const member = world.membership(asked.club, userAccountId);
+    if (!member) return;
+    const known = new Contacts(world, asked.club).contact(member).address;
+    const { addresses } = directoryOf(world);
+    const filled = (['address1', 'address2', 'city', 'state', 'postCode'] as const).filter(
+      (field) => !known[field] && address[field],
+    );
+    addresses.set(member.addressId, {
+      ...addresses.get(member.addressId),
+      ...Object.fromEntries(filled.map((field) => [field, address[field]])),
+    });
+  }
+
   private hashFor({ userAccountId }: Account): string {
     return this.present.has(userAccountId) ? this.world.signIn(userAccountId) : '';
   }
@@ -332,6 +351,10 @@ function complete(world: World, account: Account, person: RegistrationPerson): A
   account.gender ||= person.gender;
   account.dob ||= person.dateOfBirth;
   account.occupation ||= person.address.occupation;
+  const country = countries.find(({ id }) => id === person.countryId);
+  if (country && !account.countryId) {
+    Object.assign(account, { countryId: country.id, countryName: country.name });
+  }
   // Who has a number already signs in with it.
   if (person.mobileNumber && !account.mobiles.length && !ownerOf(world, person.mobileNumber)) {
     account.mobiles.push({ number: person.mobileNumber, mobileVerified: false });

@@ -1,3 +1,4 @@
+import { countries, countryOf } from '@common/countries';
 import { currenciesByCountry } from '@common/currencies';
 import { humanToken } from '@common/human-token';
 import type { NewClubAnswer } from '@common/wire/sign-up';
@@ -72,7 +73,9 @@ export const newClubPaths = (world: World): Paths => ({
       const team = world.addTeam({ club, name: onlyTeam, kind: 'team', parentId: 0 });
       world.assign(member, team.teamId, 'Manager');
       for (const label of labelsOf(world, club)) {
-        if (label.contactLabelId === team.teamId) label.displayRegistration = true;
+        // As a section it also shows the club's payments, until there are others.
+        if (label.contactLabelId === team.teamId)
+          Object.assign(label, { displayRegistration: true, displayAddressBook: true });
         // Nobody joins a club of one team to be on none.
         else if (field('singleTeam') === 'true') label.displayRegistration = false;
       }
@@ -106,6 +109,11 @@ function belongsToOther(world: World, number: string, person?: Account): NewClub
 function complete(creator: Account, field: (name: string) => string, mobileNumber: string): void {
   creator.firstName ||= field('firstName');
   creator.lastName ||= field('lastName');
+  const country =
+    countries.find(({ id }) => id === Number(field('countryId'))) ?? countryOf(field('countryCode'));
+  if (country && !creator.countryId) {
+    Object.assign(creator, { countryId: country.id, countryName: country.name });
+  }
   const isKnown = creator.mobiles.some(({ number }) => number === mobileNumber);
   if (mobileNumber && !isKnown) creator.mobiles.unshift({ number: mobileNumber, mobileVerified: false });
 }

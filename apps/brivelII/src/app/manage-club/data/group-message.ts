@@ -25,6 +25,3 @@ export function cleanMessage(text: string): string {
   }
   return template.innerHTML.trim();
 }
-
-/** "Under 12’s Girls" becomes "under12sgirls". */
-export const mailNameOf = (name: string) => name.replace(/[^a-z\d]/gi, '').toLowerCase();

@@ -29,12 +29,13 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import { mailNameOf } from '@common/mail-name';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
-import { cleanMessage, mailNameOf } from '../data/group-message';
+import { cleanMessage } from '../data/group-message';
 import { rowsOf } from '../data/label-order';
 import { ManageService } from '../data/manage.service';
 
