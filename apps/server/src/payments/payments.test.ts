@@ -407,12 +407,14 @@ it('tells a team what its members paid for an evening of their whole section, wi
     ).summary;
   const sums = {
     ...{ totalInvoiced: paid.amount + owed.amount, totalPaid: paid.amount, totalAuthed: paid.amount },
-    ...{ totalUnAuthed: owed.amount, totalOwing: owed.amount, spacesTaken: 3 },
+    ...{ totalUnAuthed: owed.amount, totalOwing: owed.amount, spacesTaken: 2 },
   };
   expect(await summary(team.teamId)).toMatchObject([{ ...sums, contactLabel: { name: 'Women’s 2nds' } }]);
   const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
   expect(await summary(other.teamId)).toEqual([]);
-  expect(await summary(quiz.contactLabelIds[0]!)).toMatchObject([sums]);
+  const [row] = await summary(quiz.contactLabelIds[0]!);
+  expect(row).toMatchObject(sums);
+  expect(row?.event.spacesTaken).toBe(2);
 });
 
 it('charges the people of a match once, each as the last time', async () => {
@@ -445,7 +447,8 @@ it('charges the people of a match once, each as the last time', async () => {
   const range = { startDate: match.startDate, endDate: match.startDate, clubSeasonId };
   const { summary } = await ask(treasurer, 'treasurerMatchFeeSummary', range);
   const row = summary?.find(({ event }) => event.eventFixtureId === eventFixtureId);
-  expect(row).toMatchObject({ spacesTaken: 4, totalPaid: 0, finesTotal: 0 });
+  const totalInvoiced = sumOf((await confirm()).stripeInvoices.map(({ amount }) => amount));
+  expect(row).toMatchObject({ totalInvoiced, totalOwing: totalInvoiced, totalPaid: 0, finesTotal: 0 });
 });
 
 it('tells what changed among the memberships since a time, deleted ones too', async () => {

@@ -17,9 +17,12 @@ const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
 const ticketsIn = (invoices: readonly Pick<Invoice, 'stripeInvoiceItems'>[]) =>
   invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
 
-/** The places of an event that are paid for, or about to be. */
+/** The places that are paid for with these invoices, or about to be. */
+export const placesIn = (invoices: readonly Invoice[], at: Place): number =>
+  ticketsIn(invoices.filter((invoice) => isTaken(invoice, at)));
+
 export const spacesTaken = (eventFixtureId: number, at: Place): number =>
-  ticketsIn(invoicesOf(eventFixtureId, at).filter((invoice) => isTaken(invoice, at)));
+  placesIn(invoicesOf(eventFixtureId, at), at);
 
 function isTaken(invoice: Invoice, { world }: Place): boolean {
   if (isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED') return true;

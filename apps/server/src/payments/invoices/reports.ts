@@ -12,7 +12,7 @@ import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { allow, type Handlers, insist, type Session } from '../../handlers';
 import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
-import { spacesTaken } from './places';
+import { placesIn, soldPlaces, spacesTaken } from './places';
 import { collectsAt, collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
@@ -144,9 +144,13 @@ function feeRows(
     row.invoices.push(invoice);
     rows.set(key, row);
   }
+  const sold = soldPlaces(session);
   return [...rows.values()]
     .sort((a, b) => b.event.startDate - a.event.startDate)
-    .map(({ event, teamId, invoices }) => feeRow(event, teamId, invoices, session));
+    .map(({ event, teamId, invoices }) => {
+      const spacesTaken = sold.get(event.eventFixtureId)?.taken ?? 0;
+      return feeRow({ ...event, spacesTaken }, teamId, invoices, session);
+    });
 }
 
 /**
@@ -202,9 +206,7 @@ function feeRow(event: EventFixture, teamId: number, invoices: Invoice[], sessio
     finesTotal: total(fines),
     finesAuthed: total(fines.filter(isAuthed)),
     finesUnAuthed: total(fines.filter(isOut)),
-    spacesTaken: invoices
-      .filter((invoice) => !isFine(invoice))
-      .reduce((places, { stripeInvoiceItems }) => places + stripeInvoiceItems.length, 0),
+    spacesTaken: placesIn(invoices, session),
     owingUserAccountIds: [...new Set(owing.map(({ userAccountId }) => userAccountId))],
   };
 }

@@ -34,7 +34,8 @@ import { EventFixtureService } from '../data/event-fixture.service';
           <button type="button" class="card" (click)="selectEvent(event)">
             <app-event-card [event]="event" [contactLabels]="[myTeam()]" compact />
           </button>
-        } @empty {
+        }
+        @if (recentEvents()?.length === 0) {
           <div class="empty">
             <ion-icon name="calendar-outline" />
             <h2>
@@ -73,8 +74,8 @@ export class EventSelectorComponent extends ModalScreen<void> {
   /** The nearest one first. */
   protected readonly recentEvents = computed(() => {
     const now = Date.now();
-    return (this.calendar() ?? [])
-      .filter(
+    return this.calendar()
+      ?.filter(
         (event) =>
           event.contactLabelIds.includes(this.myTeam().contactLabelId) &&
           !isCancelled(event) &&

@@ -62,3 +62,7 @@ export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
     };
   });
 }
+
+/** Of the whole event, also when the row is one team's. */
+export const placesSold = ({ event, spacesTaken }: EventFeeSummary): number =>
+  Math.max(spacesTaken, event.spacesTaken ?? 0);

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
@@ -11,9 +11,9 @@ import type { KindTotals } from '../data/report-rows';
 /** What each kind of product brought in, season by season. */
 @Component({
   selector: 'app-kind-totals',
-  imports: [ionic, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'paymentCentre.byKind' | translate" />
+    <app-modal-head [title]="'paymentCentre.byKind' | translate" />
     <ion-content>
       <div class="card list">
         <table class="grid">

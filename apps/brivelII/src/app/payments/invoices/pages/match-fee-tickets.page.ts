@@ -23,7 +23,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { leavesWithItsClub } from '../data/centre-club';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { feeTotals, whoOwes } from '../data/fee-summary';
+import { feeTotals, placesSold, whoOwes } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
@@ -55,6 +55,7 @@ export class MatchFeeTicketsPage {
   protected readonly few = FEW;
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
+  protected readonly placesSold = placesSold;
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels, { initialValue: [] });
   protected readonly sections = toSignal(this.centre.getCurrentClubSection());
 
@@ -188,10 +189,6 @@ export class MatchFeeTicketsPage {
       ...{ eventFixtureId: event.eventFixtureId, contactLabelId: contactLabel.contactLabelId },
       ...{ feeType: this.ticketType(), inPaymentsCenter: true },
     });
-  }
-
-  protected places({ event, spacesTaken }: EventFeeSummary): number {
-    return Math.max(spacesTaken, event.spacesTaken ?? 0);
   }
 
   protected showMore(event: InfiniteScrollCustomEvent): void {

@@ -13,7 +13,7 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
-import { byEvent } from '../data/fee-summary';
+import { byEvent, placesSold } from '../data/fee-summary';
 import { shownSeason } from '../data/shown-season';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
@@ -99,7 +99,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
             <p class="soft">
               {{
                 'teamPayments.eventList.spaces'
-                  | translate: { taken: row.spacesTaken, all: row.event.spacesAvailable }
+                  | translate: { taken: placesSold(row), all: row.event.spacesAvailable }
               }}
             </p>
           }
@@ -144,6 +144,7 @@ export class TeamPaymentsEventListPage {
   readonly feeType = input.required<EventFees>();
   readonly contactLabelId = input.required({ transform: numberAttribute });
   protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
+  protected readonly placesSold = placesSold;
   protected readonly hasSeveral = computed(() => this.team() === WHOLE_CLUB);
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   /** Whose review stands beside the list. */

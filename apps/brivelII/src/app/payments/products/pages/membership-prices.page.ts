@@ -2,7 +2,7 @@ import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
@@ -14,9 +14,9 @@ import { teamsToJoin } from '../../invoices/invoices.screens';
 /** A membership at each of its prices, as members will see it once it is saved. */
 @Component({
   selector: 'app-membership-prices',
-  imports: [ionic, NgComponentOutlet, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, NgComponentOutlet, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="product().title" />
+    <app-modal-head [title]="product().title" />
     <ion-content>
       <p>
         <span class="chip">{{ 'payments.memberships.preview' | translate }}</span>
