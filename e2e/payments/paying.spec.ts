@@ -1,4 +1,3 @@
-import type { Invoice } from '@common/wire/payments/invoices';
 import type { Locator, Page } from '@playwright/test';
 import { Session } from '../../apps/server/src/handlers';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
@@ -21,7 +20,7 @@ function clear(world: World) {
   }
 }
 
-function ask(world: World, title: string, people: string[], club = 'saltmarsh'): Invoice[] {
+function ask(world: World, title: string, people: string[], club = 'saltmarsh') {
   const { userAccountId: by } = world.members(club).find(({ administrator }) => administrator)!;
   const session = new Session(world, by, club);
   const product = [...shopOf(world)(club).products.values()].find((one) => one.title === title)!;

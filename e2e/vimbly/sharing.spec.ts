@@ -1,5 +1,5 @@
 import type { EventFixture } from '@common/wire/events';
-import { eventsOf } from '../../apps/server/src/events/state';
+import { eventsOf, told } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -18,7 +18,7 @@ function matchOf(world: World, isPlayed: boolean): EventFixture {
     ? matches.filter(({ homeScore }) => !!homeScore).at(-1)
     : matches.find(({ startDate }) => startDate > Date.now());
   if (!found) throw new Error('The team has no such match');
-  return found;
+  return told(found);
 }
 
 test('shares a picture of the result from the match’s page', async ({ page, server, isMobile }) => {

@@ -16,7 +16,7 @@ export const door =
     sees: (session: Session, record: NoInfer<Kept>) => unknown,
     rights = {} as Record<Name, Right<NoInfer<Kept>>>,
   ) =>
-  (session: Session, named: Named | undefined, right: Name | 'see'): Kept => {
+  (session: Session, named: Named | number | undefined, right: Name | 'see'): Kept => {
     const record = find(session, Number(named));
     insist(record && sees(session, record), `There is no such ${kind}`);
     if (right !== 'see') insist(rights[right][0](session, record), rights[right][1]);
@@ -24,7 +24,7 @@ export const door =
   };
 
 /** -1 stands for a record that isn't there yet. */
-export const isNone = (named: Named | undefined): boolean => Number(named ?? -1) < 1;
+export const isNone = (named: Named | number | undefined): boolean => Number(named ?? -1) < 1;
 
 /** For lists that were narrowed to what the person may see before. */
-export const isIt = (named: Named | undefined, id: number): boolean => Number(named) === id;
+export const isIt = (named: Named | number | undefined, id: number): boolean => Number(named) === id;

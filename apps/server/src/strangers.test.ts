@@ -1,4 +1,3 @@
-import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from './answering';
@@ -6,7 +5,7 @@ import { areas } from './areas';
 import { chatsOf } from './chats/state';
 import { foldersOf } from './club-folders/folders';
 import { directoryOf } from './contacts/state';
-import { calendarOf, placeOf } from './events/state';
+import { calendarOf, type KeptEvent, placeOf } from './events/state';
 import { Session } from './handlers';
 import { keepLetter } from './manage-club/timeline';
 import { feedOf } from './newsfeed/feed';
@@ -48,11 +47,11 @@ function familyIn(world: World) {
 
   const calendar = calendarOf(world, club);
   const match = [...calendar.events.values()].find(({ eventType }) => eventType === 'Fixture')!;
-  const event: EventFixture = {
+  const event: KeptEvent = {
     ...match,
     ...{ startDate: Date.now() + 30 * 86_400_000, cancelledDate: -1, deletedDate: -1, creatorId: coach },
     ...{ contactLabelIds: [otters.teamId], description: 'secret-plan', notes: 'secret-tactics' },
-    publishOptions: { ...match.publishOptions, draftEvent: true } as EventFixture['publishOptions'],
+    publishOptions: { ...match.publishOptions, draftEvent: true },
   };
   const { eventFixtureId } = event;
   calendar.events.set(eventFixtureId, event);
@@ -205,6 +204,7 @@ function familyIn(world: World) {
     saveAddress: { address: { eventVenueId: 1, venueName: 'x' } },
     saveNotificationToken: { deviceJson: { uuid: 'x' }, token: 'x' },
     saveRegistrationOption: { registrationOption: question },
+    saveStripeProduct: { stripeProduct: { stripeProductId: 1, cost: 1 }, concessions: [], clubMediaIds: [] },
     saveVimblyPost: { vimblyPost: { vimblyPostId, modified: 1 } },
     sessionSave: { resourceLocation: 'x' },
     setAttribute: {

@@ -1,5 +1,7 @@
 import type { Rights } from './rights';
 import type { ContactAddress, ContactLabel } from './wire/contacts';
+import type { EventFixture, EventVenue } from './wire/events';
+import type { Product } from './wire/payments/products';
 import type { ClubRecord } from './wire/session';
 
 /**
@@ -134,4 +136,134 @@ export const labelWriters: Writers<ContactLabel, 'manager'> = {
   registrationSettings: 'manager',
 
   sitesData: 'editsWebsite',
+};
+
+/** Of what a club sells. Treasurers may make it, too. */
+export const productWriters: Writers<Product> = {
+  stripeProductId: 'nobody',
+  productType: 'nobody',
+  concessionaryProducts: 'nobody',
+  clubMedias: 'nobody',
+  currentStripeInvoiceProductId: 'nobody',
+  createdTimestamp: 'nobody',
+  deletedTimestamp: 'nobody',
+  fastMode: 'nobody',
+  // What a club sells is in its currency.
+  currency: 'nobody',
+
+  stripeProductTypeId: 'editsProducts',
+  title: 'editsProducts',
+  displayName: 'editsProducts',
+  description: 'editsProducts',
+  clubSeasonId: 'editsProducts',
+  cost: 'editsProducts',
+  costCash: 'editsProducts',
+  vat: 'editsProducts',
+  instalmentCount: 'editsProducts',
+  instalmentCost: 'editsProducts',
+  instalmentCostCash: 'editsProducts',
+  instalmentPeriod: 'editsProducts',
+  instalmentPeriodType: 'editsProducts',
+  availableFromTimestamp: 'editsProducts',
+  availableUntilTimestamp: 'editsProducts',
+  paymentDueDateTimestamp: 'editsProducts',
+  treasurerProduct: 'editsProducts',
+  contactLabelIds: 'editsProducts',
+  boughtContactLabelIds: 'editsProducts',
+  requiredByTeams: 'editsProducts',
+  requiredDueDate: 'editsProducts',
+  stripeConnectedAccountId: 'editsProducts',
+  goCardlessAccountId: 'editsProducts',
+  autoPay: 'editsProducts',
+  canDefer: 'editsProducts',
+  cardCharges: 'editsProducts',
+  displayOptions: 'editsProducts',
+  productReference: 'editsProducts',
+  accountsReference: 'editsProducts',
+  accountCode: 'editsProducts',
+};
+
+/** Of an event, by saving it. Other requests call it off, or pick its team. */
+export const eventWriters: Writers<EventFixture, 'manager'> = {
+  unseen: 'nobody',
+  eventFixtureId: 'nobody',
+  addressBookId: 'nobody',
+  creatorId: 'nobody',
+  cancelledDate: 'nobody',
+  deletedDate: 'nobody',
+  editedDate: 'nobody',
+  batchId: 'nobody',
+  teamConfirmed: 'nobody',
+  feesConfirmed: 'nobody',
+  spacesTaken: 'nobody',
+  conversationMap: 'nobody',
+  eventUserStatus: 'nobody',
+  eventUsersData: 'nobody',
+  weatherNearGame: 'nobody',
+  imageData: 'nobody',
+  dates: 'nobody',
+  dateCorrected: 'nobody',
+  // Each team passes its door.
+  contactLabelIds: 'nobody',
+
+  eventType: 'manager',
+  title: 'manager',
+  opponent: 'manager',
+  description: 'manager',
+  startDate: 'manager',
+  endDate: 'manager',
+  matchTime: 'manager',
+  meetTime: 'manager',
+  meetLocation: 'manager',
+  matchLocation: 'manager',
+  travelTime: 'manager',
+  homeFixture: 'manager',
+  competitionId: 'manager',
+  locationAddress: 'manager',
+  kit: 'manager',
+  notes: 'manager',
+  notificationText: 'manager',
+  imageUrl: 'manager',
+  firstPrompt: 'manager',
+  finalPrompt: 'manager',
+  firstPromptDuration: 'manager',
+  finalPromptDuration: 'manager',
+  responseOptions: 'manager',
+  publishOptions: 'manager',
+  stripeProductIds: 'manager',
+  spacesAvailable: 'manager',
+  requiresPrepayment: 'manager',
+  statistics: 'manager',
+  homeScore: 'manager',
+  awayScore: 'manager',
+  platformData: 'manager',
+  publishAttempted: 'manager',
+};
+
+/**
+ * Of a place where the club plays. The code by which visitors check in is printed and hangs on its wall, so `place` is for
+ * managers only while it has none.
+ */
+export const venueWriters: Writers<EventVenue, 'manager' | 'place' | 'checkIn'> = {
+  addressId: 'nobody',
+  addressBookId: 'nobody',
+  kestroUrl: 'checkIn',
+
+  // Managers find out where it lies on the map.
+  latitude: 'manager',
+  longitude: 'manager',
+
+  venueName: 'place',
+  addressType: 'place',
+  homeFixture: 'place',
+  address1: 'place',
+  address2: 'place',
+  address3: 'place',
+  city: 'place',
+  state: 'place',
+  postCode: 'place',
+  country: 'place',
+  notes: 'place',
+  deleted: 'place',
+  inactive: 'place',
 };

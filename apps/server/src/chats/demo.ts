@@ -1,8 +1,7 @@
 import { type Attachment, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
-import type { EventFixture } from '@common/wire/events';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { at, day, Dice } from '../demo/tools';
-import { eventsOf, linkChat, selectedFor } from '../events/state';
+import { eventsOf, type KeptEvent, linkChat, selectedFor } from '../events/state';
 import { statementsOf } from '../payments/accounts/statements';
 import type { World } from '../world';
 import { type Chat, type Chats, support } from './chats';
@@ -205,7 +204,7 @@ class Telling {
       .filter((id) => world.accounts.get(id)?.email);
   }
 
-  private nextMatch(): EventFixture | undefined {
+  private nextMatch(): KeptEvent | undefined {
     const team = this.world.teamsOf(this.club).find(({ name }) => name === this.script.match);
     if (!team) return undefined;
     return [...eventsOf(this.world)(this.club).values()]

@@ -1,11 +1,12 @@
 import { isCancelled, startOf } from '@common/events';
 import { labelsById } from '@common/members';
 import type { CheckInData, CheckInLocationData, CheckInReportRow, VenueEvent } from '@common/wire/check-in';
-import type { EventFixture, EventVenue } from '@common/wire/events';
+import type { EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { labelsOf } from '../contacts/records';
-import { type Calendar, calendarOf } from '../events/state';
-import { insist } from '../handlers';
+import { isIt, isNone } from '../doors';
+import { type Calendar, calendarOf, type KeptEvent } from '../events/state';
+import { insist, type Named } from '../handlers';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
@@ -59,7 +60,7 @@ export function locationData(world: World, kestroUrl: unknown): CheckInLocationD
   };
 }
 
-export function shownEvent({ world, club }: Calendar, event: EventFixture): VenueEvent {
+export function shownEvent({ world, club }: Calendar, event: KeptEvent): VenueEvent {
   const labels = labelsById(labelsOf(world, club));
   const { eventFixtureId, eventType, title, homeFixture, startDate, matchTime, endDate = -1 } = event;
   return {
@@ -73,16 +74,26 @@ export function shownEvent({ world, club }: Calendar, event: EventFixture): Venu
 
 export const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '');
 
+/** A check-in as it was sent. */
+export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> & {
+  userAccountId: Named | number;
+  eventFixtureId: Named | number;
+};
+
 /** Who checks in at a venue: `userId` is 0 for a visitor, who speaks for nobody's account. */
-export function checkInAt(world: World, data: CheckInData, userId: number): CheckInReportRow {
+export function checkInAt(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
   const location = locationAt(world, data.kestroUrl);
   insist(location, 'There is no such check-in location');
   const { calendar, venue } = location;
-  const { name, number, userAccountId = 0, eventFixtureId = 0, checkIn = 0 } = data;
+  const { name, number, checkIn = 0 } = data;
   insist(typeof name === 'string' && name.trim(), 'A check-in needs a name');
-  insist(!userAccountId || speaksFor(world, userId, userAccountId), 'You can only check in your family');
-  const event = todaysEvents(location).find((one) => one.eventFixtureId === eventFixtureId);
-  insist(event || !eventFixtureId, 'This event is not here today');
+  const userAccountId = isNone(data.userAccountId)
+    ? 0
+    : familyOf(world, userId).find((id) => isIt(data.userAccountId, id));
+  insist(userAccountId !== undefined, 'You can only check in your family');
+  const event = todaysEvents(location).find((one) => isIt(data.eventFixtureId, one.eventFixtureId));
+  insist(event || isNone(data.eventFixtureId), 'This event is not here today');
+  const { eventFixtureId = 0 } = event ?? {};
   const rows = checkInsOf(world)(calendar.club);
   const known = rows.find((row) => row.name === name.trim() && checkIn > 0 && row.begun === checkIn);
   if (known) return shownRow(calendar, known);
@@ -113,7 +124,7 @@ export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
 }
 
 /** The later ones last; what is cancelled or still a draft is nothing to come for. */
-function todaysEvents({ venue, calendar }: Location): EventFixture[] {
+function todaysEvents({ venue, calendar }: Location): KeptEvent[] {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   const today = DateTime.now().setZone(zone);
   return [...calendar.events.values()]
@@ -127,11 +138,11 @@ function todaysEvents({ venue, calendar }: Location): EventFixture[] {
     .sort((one, other) => startOf(one) - startOf(other));
 }
 
-/** It is the person, or their child in one of the clubs. */
-function speaksFor(world: World, userId: number, other: number): boolean {
-  if (!userId) return false;
-  return (
-    userId === other ||
-    [...world.clubs.keys()].some((club) => world.membership(club, other)?.guardianIds.includes(userId))
-  );
+/** The person, and their children in all clubs. */
+function familyOf(world: World, userId: number): number[] {
+  if (!userId) return [];
+  const children = [...world.clubs.keys()]
+    .flatMap((club) => world.members(club))
+    .filter(({ guardianIds }) => guardianIds.includes(userId));
+  return [userId, ...children.map(({ userAccountId }) => userAccountId)];
 }

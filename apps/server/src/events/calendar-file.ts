@@ -1,9 +1,8 @@
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
-import type { EventFixture } from '@common/wire/events';
 import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths, type Session } from '../handlers';
 import { areaState, type World } from '../world';
-import { eventsOf } from './state';
+import { eventsOf, type KeptEvent } from './state';
 
 const folder = '/brivel/calendars/';
 const HOUR = 3_600_000;
@@ -59,14 +58,14 @@ export const calendarPaths = (world: World): Paths => ({
   },
 });
 
-function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): EventFixture[] {
+function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): KeptEvent[] {
   return [...eventsOf(world)(club).values()].filter(
     (event) =>
       isLiveEvent(event) && !event.publishOptions?.draftEvent && event.contactLabelIds.includes(teamId),
   );
 }
 
-function entry(event: EventFixture, club: string): string[] {
+function entry(event: KeptEvent, club: string): string[] {
   const { eventFixtureId, title, editedDate, endDate = -1, locationAddress } = event;
   const start = startOf(event);
   return [

@@ -1,37 +1,40 @@
-import { isSectionTreasurer, labelsById } from '@common/members';
-import { keepsCheckIn } from '@common/rights';
-import type { Competition, EventsMethods, EventVenue } from '@common/wire/events';
+import type { Competition, CompetitionData, EventsMethods, EventVenue } from '@common/wire/events';
+import { venueWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
-import { labelsOf, View } from '../contacts/records';
-import { type Handlers, insist } from '../handlers';
+import { label } from '../contacts/doors';
+import { isNone } from '../doors';
+import { type Guarded, insist } from '../handlers';
+import { writable } from '../writing';
+import { competition as competitionDoor, venue } from './doors';
 import { managesSomething } from './events';
 import { calendarOf } from './state';
 import { EventView } from './view';
 
-export const competitionHandlers: Handlers<EventsMethods> = {
+export const competitionHandlers: Guarded<EventsMethods> = {
   allCompetitions: (_, { world, club }) => ({
     competitions: [...calendarOf(world, club).competitions.values()],
   }),
 
-  saveCompetition: ({ competitionId, contactLabelIds, ...fields }, session) => {
+  saveCompetition: ({ competitionId, contactLabelIds: named, ...fields }, session) => {
     const { world, club } = session;
     const { competitions } = calendarOf(world, club);
-    const known = competitions.get(competitionId);
+    const known = isNone(competitionId) ? undefined : competitionDoor(session, competitionId, 'manage');
     const view = new EventView(session);
-    const before = known?.competitionLabels?.map((label) => label.contactLabelId) ?? [];
-    const added = contactLabelIds.filter((id) => !before.includes(id));
-    const manages = view.managesTeams(before.length ? before : contactLabelIds, 'Fixture');
-    const mayAdd = added.every((id) => view.labels.has(id) && view.managesTeams([id], 'Fixture'));
-    insist(manages && mayAdd, 'Only managers of the teams can do this');
-    insist(fields.title.trim(), 'A competition needs a name');
-    insist(known || competitionId === -1, 'There is no such competition');
+    const before = known?.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
+    const contactLabelIds = named.map((one) => label(session, one, 'see').contactLabelId);
+    const added = contactLabelIds.filter((one) => !before.includes(one));
+    const mayAdd = added.every((one) => view.managesTeams([one], 'Fixture'));
+    insist(known || added.length || session.administrator, 'A competition needs a team');
+    insist(mayAdd, 'Only managers of the teams can do this');
+    const { title, description, website, competitionData } = fields;
+    insist(title.trim(), 'A competition needs a name');
     const id = known?.competitionId ?? world.nextId('competition');
     const competition: Competition = {
       createdTimestamp: Date.now(),
       deletedTimestamp: -1,
       archiveSeasonId: 0,
       ...known,
-      ...fields,
+      ...{ title, description, website, competitionData: competitionData as CompetitionData },
       competitionId: id,
       competitionLabels: contactLabelIds.map((contactLabelId) => ({ contactLabelId })),
       editedTimestamp: Date.now(),
@@ -41,13 +44,9 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   },
 
   deleteCompetition: ({ competitionId }, session) => {
-    const { competitions } = calendarOf(session.world, session.club);
-    const known = competitions.get(competitionId);
-    insist(known, 'There is no such competition');
-    const teams = known.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
-    insist(new EventView(session).managesTeams(teams, 'Fixture'), 'Only managers of the teams can do this');
+    const known = competitionDoor(session, competitionId, 'manage');
     const competition = { ...known, deletedTimestamp: Date.now(), editedTimestamp: Date.now() };
-    competitions.set(competitionId, competition);
+    calendarOf(session.world, session.club).competitions.set(known.competitionId, competition);
     return { competition };
   },
 
@@ -55,29 +54,28 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     eventAddresses: [...calendarOf(world, club).venues.values()],
   }),
 
-  saveAddress: ({ address }, session) => {
-    const { world, club, clubRecord } = session;
-    const { me } = new View(session);
-    const labels = labelsById(labelsOf(world, club));
-    const keepsCodes = session.administrator || keepsCheckIn(me) || isSectionTreasurer(me, labels);
+  saveAddress: ({ address: sent }, session) => {
+    const { world, club, clubRecord, rights } = session;
+    const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
     insist(managesSomething(session) || keepsCodes, 'Only managers can do this');
-    insist(address.venueName?.trim(), 'A venue needs a name');
     const { venues } = calendarOf(world, club);
-    const known = venues.get(address.addressId);
-    insist(known || address.addressId === -1, 'There is no such venue');
-    // Its code is printed and hangs on the wall. Where it lies on the map, managers find out.
-    const isChanged = Object.entries(address).some(
-      ([name, value]) =>
-        !['latitude', 'longitude'].includes(name) &&
-        !isDeepStrictEqual(value, known?.[name as keyof EventVenue]),
+    const known = isNone(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
+    const changes = Object.entries(sent).filter(
+      ([name, value]) => !isDeepStrictEqual(value, known?.[name as keyof EventVenue]),
     );
-    const hasCode = !!known?.kestroUrl || !!address.kestroUrl;
-    insist(keepsCodes || !hasCode || !isChanged, 'Only administrators change a venue with a check-in code');
+    const address = writable(
+      Object.fromEntries(changes) as Partial<EventVenue>,
+      venueWriters,
+      (who) => keepsCodes || who === 'manager' || (who === 'place' && !known?.kestroUrl),
+      'Only administrators change a venue with a check-in code',
+    );
+    const venueName = address.venueName ?? known?.venueName ?? '';
+    insist(venueName.trim(), 'A venue needs a name');
     const { kestroUrl } = address;
     // A code leads to one venue, whichever club's it is.
     const isTaken = [...world.clubs.keys()].some((other) =>
       [...calendarOf(world, other).venues.values()].some(
-        (venue) => venue !== known && venue.kestroUrl?.toLowerCase() === kestroUrl?.toLowerCase(),
+        (other) => other !== known && other.kestroUrl?.toLowerCase() === kestroUrl?.toLowerCase(),
       ),
     );
     insist(!kestroUrl || !isTaken, 'Another venue has this link');
@@ -86,6 +84,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       deleted: -1,
       ...known,
       ...address,
+      venueName,
       addressId,
       addressBookId: clubRecord.addressBookId,
     };

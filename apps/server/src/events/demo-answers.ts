@@ -1,23 +1,23 @@
 import { fullName } from '@common/members';
-import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
+import type { EventUser, ResponseType } from '@common/wire/events';
 import { day, Dice } from '../demo/tools';
 import type { Member, World } from '../world';
-import { placeOf } from './state';
+import { placeOf, type KeptEvent } from './state';
 
 const hour = 3_600_000;
 const reasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
 
 /** Past teams are picked, and the next one where its manager is quick. */
-export function isPicked({ eventType, startDate, contactLabelIds }: EventFixture): boolean {
+export function isPicked({ eventType, startDate, contactLabelIds }: KeptEvent): boolean {
   const ahead = startDate - Date.now();
   return eventType === 'Fixture' && (ahead < 0 || (ahead < 7 * day && (contactLabelIds[0] ?? 0) % 3 === 0));
 }
 
-export const pickedAt = ({ startDate }: EventFixture) => Math.min(startDate - 2 * day, Date.now() - hour);
+export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * day, Date.now() - hour);
 
 /** Who is invited and what they said: the same at every start. */
-export function demoPlaces(world: World, event: EventFixture, members: Member[]): EventUser[] {
+export function demoPlaces(world: World, event: KeptEvent, members: Member[]): EventUser[] {
   const dice = new Dice(event.eventFixtureId * 31);
   const places = members.map((member) => seen(answered(event, placeOf(event, member), dice)));
   for (const place of places) if (place.player) Object.assign(place, castAnswer(world, event, place));
@@ -26,7 +26,7 @@ export function demoPlaces(world: World, event: EventFixture, members: Member[])
 }
 
 /** The nearer the day, the more people have answered. */
-function answered(event: EventFixture, place: EventUser, dice: Dice): EventUser {
+function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
   const ahead = (event.startDate - Date.now()) / day;
   const eager = ahead < 0 ? 0.92 : ahead < 8 ? 0.6 : ahead < 15 ? 0.25 : 0.03;
   const isLimited = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
@@ -50,7 +50,7 @@ function seen(place: EventUser): EventUser {
 }
 
 /** What journeys and pictures rely on: these people have not answered yet, or have. */
-function castAnswer(world: World, { eventType, startDate }: EventFixture, { userAccountId }: EventUser) {
+function castAnswer(world: World, { eventType, startDate }: KeptEvent, { userAccountId }: EventUser) {
   const { firstName, lastName } = world.accounts.get(userAccountId) ?? {};
   if (startDate < Date.now()) return {};
   const answer = (responseType: ResponseType | null) => ({
@@ -64,7 +64,7 @@ function castAnswer(world: World, { eventType, startDate }: EventFixture, { user
   return name === 'Sami Haddad' ? answer(eventType === 'Fixture' ? 'Yes' : null) : {};
 }
 
-function pick(event: EventFixture, places: EventUser[]) {
+function pick(event: KeptEvent, places: EventUser[]) {
   const isOver = event.startDate < Date.now();
   const willing = places.filter(({ player, responseType }) => player && responseType === 'Yes').slice(0, 14);
   for (const [index, place] of willing.entries()) {

@@ -1,5 +1,4 @@
 import { fullName } from '@common/members';
-import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
 import { families, men, women } from '../demo/names';
@@ -7,7 +6,7 @@ import { day, Dice } from '../demo/tools';
 import type { Team } from '../world';
 import { publishMatch, scorecardOf } from './platform-matches';
 import type { Side } from './scorecards';
-import type { Calendar } from './state';
+import type { Calendar, KeptEvent } from './state';
 
 /** Puts matches of the demo on their leagues' platforms, where some of them have changed. */
 export class Leagues {
@@ -16,10 +15,10 @@ export class Leagues {
   /** What the match learns from there. `ahead` counts from the next match on; the goals are those it will have. */
   link(
     team: Team,
-    match: Partial<EventFixture>,
+    match: Partial<KeptEvent>,
     ahead: number,
     [homeGoals, awayGoals]: [number, number],
-  ): Partial<EventFixture> {
+  ): Partial<KeptEvent> {
     const { world, club } = this.calendar;
     const { timezone, title = '', dravoVoucherId = 0 } = world.clubs.get(club) ?? {};
     const { opponent = '', homeFixture, locationAddress } = match;
@@ -47,7 +46,7 @@ export class Leagues {
       isPostponed: ahead === 2,
       ...(!isCricket && { goals: [homeGoals + corrected, awayGoals] }),
     });
-    const platformData: EventFixture['platformData'] = {
+    const platformData: KeptEvent['platformData'] = {
       platformName: isCricket ? 'playCricket' : 'fullTime',
       // One whose page is gone.
       fixtureId: ahead === 3 ? '404' : fixtureId,

@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
 import { eventLetters } from './letters';
-import { calendarOf } from './state';
+import { calendarOf, type KeptEvent } from './state';
 
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';
@@ -32,13 +32,13 @@ function setUp() {
       .filter(
         ({ startDate, cancelledDate }) => startDate > Date.now() + 2 * 86_400_000 && cancelledDate === -1,
       )
-      .sort((a, b) => a.startDate - b.startDate)[0] as EventFixture;
-  const change = ({ eventFixtureId }: EventFixture, fields: Partial<EventFixture>) =>
-    events.set(eventFixtureId, { ...(events.get(eventFixtureId) as EventFixture), ...fields });
+      .sort((a, b) => a.startDate - b.startDate)[0]!;
+  const change = ({ eventFixtureId }: KeptEvent, fields: Partial<KeptEvent>) =>
+    events.set(eventFixtureId, { ...events.get(eventFixtureId)!, ...fields });
   return { world, ask, id, team, next, change };
 }
 
-const answer = ({ eventFixtureId }: EventFixture, targetUserAccountId: number) => ({
+const answer = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>, targetUserAccountId: number) => ({
   eventFixtureId,
   targetUserAccountId,
   responseType: 'Yes' as const,
@@ -101,7 +101,7 @@ it('lets only managers change an event or pick its team, and of those with a lim
 it('tells the invited people what has changed, and reminds only those who have not answered', async () => {
   const { ask, id, next, world } = setUp();
   const { eventFixtureId, matchTime } = next('Women’s 2nds', 'Training');
-  await ask(manager, 'respondToEvent', answer({ eventFixtureId } as EventFixture, id(player)));
+  await ask(manager, 'respondToEvent', answer({ eventFixtureId }, id(player)));
   const mails = async (fields: Partial<Request<'saveEvent'>>) => {
     const before = world.outbox.letters.length;
     await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, ...fields });

@@ -2,40 +2,22 @@ import { isLiveEvent, startOf } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { EventFixture, EventsMethods } from '@common/wire/events';
+import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
-import { type Handlers, insist, type Session } from '../handlers';
+import { label } from '../contacts/doors';
+import { isIt, isNone } from '../doors';
+import { insist, type Asked, type Guarded, type Named, type Session } from '../handlers';
 import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { rendererOf } from '../website/site-renderer';
+import { writable } from '../writing';
 import { plainEvent } from './demo';
-import { membersOn, placeOf, sharedOf, withThoseBelow } from './state';
+import { membersOn, placeOf, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
 /** Trainings that somebody adds one after another are one batch. */
 const BATCH_PAUSE = 10_000;
-
-/** What nobody changes by saving an event. */
-const serversOwn = [
-  ...[
-    'eventFixtureId',
-    'addressBookId',
-    'creatorId',
-    'cancelledDate',
-    'deletedDate',
-    'editedDate',
-    'batchId',
-  ],
-  ...[
-    'teamConfirmed',
-    'feesConfirmed',
-    'spacesTaken',
-    'eventUserStatus',
-    'eventUsersData',
-    'weatherNearGame',
-  ],
-  ...['imageData', 'dates', 'dateCorrected', 'conversationMap'],
-];
 
 /** With another of these people have to plan anew. */
 const whenAndWhere = [
@@ -43,9 +25,9 @@ const whenAndWhere = [
   ...(['locationAddress', 'matchLocation', 'meetLocation'] as const),
 ];
 
-const isForEvent = ({ eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>) => eventFixtureId > 0;
+const isForEvent = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>) => eventFixtureId > 0;
 
-export const eventHandlers: Handlers<EventsMethods> = {
+export const eventHandlers: Guarded<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
     const concerning = [...view.calendar.events.values()].filter((event) => view.concerns(event));
@@ -70,17 +52,18 @@ export const eventHandlers: Handlers<EventsMethods> = {
   saveEvent: (change, session) => {
     if (onlyReports(change, session)) return saveReport(change, session);
     const {
-      eventFixtureId,
+      eventFixtureId: named,
       updateFields = {},
-      contactLabelIds,
       includeSubContactLabels,
       sendPrompts,
       onlyNonResponders,
     } = change;
     const { world, club, userId, clubRecord } = session;
     const view = new EventView(session);
-    const isNew = eventFixtureId === -1;
-    const asked = contactLabelIds ?? updateFields.contactLabelIds;
+    const isNew = isNone(named);
+    const asked = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
+      (id) => label(session, id, 'see').contactLabelId,
+    );
     const teams = asked && includeSubContactLabels ? withThoseBelow({ world, club }, asked) : asked;
     const known = isNew
       ? {
@@ -89,11 +72,10 @@ export const eventHandlers: Handlers<EventsMethods> = {
           creatorId: userId,
           contactLabelIds: [],
         }
-      : view.managed(eventFixtureId);
-    const fields = Object.entries(updateFields).filter(([name]) => !serversOwn.includes(name));
-    const event: EventFixture = {
+      : view.managed(named);
+    const event: KeptEvent = {
       ...known,
-      ...Object.fromEntries(fields),
+      ...writable(updateFields as Partial<EventFixture>, eventWriters, () => true),
       addressBookId: clubRecord.addressBookId,
       contactLabelIds: teams ?? known.contactLabelIds,
       editedDate: now(view),
@@ -132,9 +114,9 @@ export const eventHandlers: Handlers<EventsMethods> = {
 
   pushEventUpdate: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
-    const eventFixture = view.registered(eventFixtureId);
-    const people = concerned(view, session, eventFixture);
-    session.push('pushEventUpdate', { eventFixture }, people);
+    const event = view.registered(eventFixtureId);
+    const people = concerned(view, session, event);
+    session.push('pushEventUpdate', { eventFixture: told(event) }, people);
     return {};
   },
 
@@ -171,7 +153,14 @@ export const eventHandlers: Handlers<EventsMethods> = {
 
   clubEvents: ({ startDate, endDate, eventTypes, contactLabelIds }, session) => {
     const view = new EventView(session);
-    const asked = new Set(contactLabelIds?.length ? withThoseBelow(session, contactLabelIds) : []);
+    const asked = new Set(
+      contactLabelIds?.length
+        ? withThoseBelow(
+            session,
+            contactLabelIds.map((id) => label(session, id, 'see').contactLabelId),
+          )
+        : [],
+    );
     const found = [...view.calendar.events.values()].filter(
       (event) =>
         event.startDate >= startDate &&
@@ -186,7 +175,10 @@ export const eventHandlers: Handlers<EventsMethods> = {
   productEventFixtures: ({ stripeProductId }, session) => {
     const view = new EventView(session);
     const linked = [...view.calendar.events.values()].filter(
-      (event) => isLiveEvent(event) && event.stripeProductIds?.includes(stripeProductId) && view.sees(event),
+      (event) =>
+        isLiveEvent(event) &&
+        event.stripeProductIds?.some((id) => isIt(stripeProductId, id)) &&
+        view.sees(event),
     );
     return { eventFixtures: linked.map((event) => view.show(event)) };
   },
@@ -194,7 +186,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
   batchEvents: ({ batchId }, session) => {
     const view = new EventView(session);
     const batch = [...view.calendar.events.values()].filter(
-      (event) => event.batchId === batchId && view.sees(event),
+      (event) => isIt(batchId, event.batchId ?? 0) && view.sees(event),
     );
     return { eventFixtures: batch.map((event) => view.show(event)) };
   },
@@ -206,17 +198,13 @@ const isTime = (time: unknown) => Number.isInteger(time) && (time as number) < D
 /** Socials are for everybody. To all else managers invite teams of theirs, beside those that were asked before. */
 function insistMayInvite(
   view: EventView,
-  event: EventFixture,
-  known: Pick<EventFixture, 'eventType' | 'contactLabelIds'>,
+  event: KeptEvent,
+  known: Pick<KeptEvent, 'eventType' | 'contactLabelIds'>,
 ) {
   const { contactLabelIds: teams, eventType } = event;
   const before = known.eventType === eventType ? known.contactLabelIds : [];
   const added = teams.filter((id) => !before.includes(id));
   if (!added.length) return;
-  insist(
-    added.every((id) => view.labels.has(id)),
-    'There is no such team',
-  );
   const mayInvite =
     eventType === 'Social'
       ? view.managesTeams(teams, eventType)
@@ -235,7 +223,7 @@ export function now({ calendar }: EventView): number {
 }
 
 /** Who has the event in their calendar: invited people, their guardians, and those who manage it. */
-export function concerned({ calendar }: EventView, session: Session, event: EventFixture): number[] {
+export function concerned({ calendar }: EventView, session: Session, event: KeptEvent): number[] {
   const places = calendar.placesOf(event);
   const isAnnounced = calendar.isAnnounced(event);
   return session.world
@@ -253,7 +241,7 @@ export function concerned({ calendar }: EventView, session: Session, event: Even
 /** Whether somebody manages it, as an administrator, as who made it or with one of its teams. */
 export const runs = (
   { world, club }: Session,
-  { creatorId, contactLabelIds }: EventFixture,
+  { creatorId, contactLabelIds }: KeptEvent,
   userId: number,
 ): boolean =>
   !!world.membership(club, userId)?.administrator ||
@@ -261,27 +249,28 @@ export const runs = (
   contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
 
 /** Tells whom it concerns. What has become a draft disappears from the calendars of those who may not know it now. */
-function announce(view: EventView, session: Session, event: EventFixture, before?: EventFixture): void {
+function announce(view: EventView, session: Session, event: KeptEvent, before?: KeptEvent): void {
   const people = concerned(view, session, event);
-  session.push('saveEvent', { eventFixture: event }, people);
+  session.push('saveEvent', { eventFixture: told(event) }, people);
   if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;
   const knew = concerned(view, session, before).filter((id) => !people.includes(id));
   session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
 }
 
-type Save = EventsMethods['saveEvent']['request'];
+type Save = Asked<'saveEvent'>;
 
 /** Who was asked to write about an event says when that is live. All else there is its managers' to change. */
 function onlyReports({ eventFixtureId, updateFields = {} }: Save, session: Session): boolean {
-  if (eventFixtureId < 1 || Object.keys(updateFields).join() !== 'publishOptions') return false;
+  if (isNone(eventFixtureId) || Object.keys(updateFields).join() !== 'publishOptions') return false;
   const view = new EventView(session);
   const event = view.find(eventFixtureId);
   return isLiveEvent(event) && !view.manages(event) && view.reports(event);
 }
 
-function saveReport({ eventFixtureId, updateFields }: Save, session: Session) {
+function saveReport({ eventFixtureId: named, updateFields }: Save, session: Session) {
   const view = new EventView(session);
-  const known = view.find(eventFixtureId);
+  const known = view.find(named);
+  const { eventFixtureId } = known;
   const isLive = updateFields?.publishOptions?.reportUrl === `events/reports/${eventFixtureId}`;
   const reportUrl = isLive ? `events/reports/${eventFixtureId}` : undefined;
   const publishOptions = { ...known.publishOptions, reportUrl };
@@ -293,14 +282,14 @@ function saveReport({ eventFixtureId, updateFields }: Save, session: Session) {
 
 function change(
   session: Session,
-  eventFixtureId: number,
+  named: Named,
   news: 'cancelled' | 'reinstated' | false,
-  fields: (event: EventFixture) => Partial<EventFixture>,
+  fields: (event: KeptEvent) => Partial<KeptEvent>,
 ) {
   const view = new EventView(session);
-  const known = view.managed(eventFixtureId);
+  const known = view.managed(named);
   const event = { ...known, ...fields(known), editedDate: now(view) };
-  view.calendar.events.set(eventFixtureId, event);
+  view.calendar.events.set(known.eventFixtureId, event);
   // Who was there, or not, needs no word of it.
   if (news && startOf(event) > Date.now()) {
     const isOff = news === 'cancelled';
@@ -312,7 +301,7 @@ function change(
 }
 
 /** Who has paid for what is called off wants to know about the money. */
-function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: EventFixture) {
+function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptEvent) {
   const paid = ledgerOf(world)(club).live(
     (invoice) => invoice.eventFixtureId === eventFixtureId && isReceived(invoice),
   );
@@ -323,8 +312,8 @@ function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: Event
   };
 }
 
-function batchOf({ calendar }: EventView, event: EventFixture): number | undefined {
-  const isBefore = ({ creatorId, eventType, editedDate }: EventFixture) =>
+function batchOf({ calendar }: EventView, event: KeptEvent): number | undefined {
+  const isBefore = ({ creatorId, eventType, editedDate }: KeptEvent) =>
     creatorId === event.creatorId &&
     eventType === event.eventType &&
     event.editedDate - editedDate < BATCH_PAUSE;
@@ -338,10 +327,10 @@ export function attendance(session: Session, userAccountId: number, from: number
   const member = session.world.membership(session.club, userAccountId);
   return [...calendar.events.values()].flatMap((event) => {
     const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
-    if (!member || !isThen || !calendar.isInvited(event, member)) return [];
+    if (!member || !isThen || !calendar.isInvited(event, member) || !view.sees(event)) return [];
     const place = calendar.placesOf(event).get(userAccountId) ?? null;
     // Why somebody didn't come concerns those who run that event.
     const isTold = session.speaksFor(userAccountId) || view.manages(event);
-    return { ...event, eventUserStatus: place && (isTold ? place : { ...place, responseMessage: '' }) };
+    return { ...told(event), eventUserStatus: place && (isTold ? place : { ...place, responseMessage: '' }) };
   });
 }

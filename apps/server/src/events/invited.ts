@@ -1,13 +1,15 @@
 import { isDrafted, isLiveEvent, isSelected } from '@common/events';
 import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
-import { type Handlers, insist, type Session } from '../handlers';
+import { member } from '../contacts/doors';
+import { isIt } from '../doors';
+import { type Guarded, insist, type Named, type Session } from '../handlers';
 import { concerned, now, runs } from './events';
-import { membersOn, placeOf } from './state';
+import { type KeptEvent, membersOn, placeOf, told } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
-export const invitedHandlers: Handlers<EventsMethods> = {
+export const invitedHandlers: Guarded<EventsMethods> = {
   eventFixtureUsers: ({ eventFixtureId, isOpened }, session) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
@@ -17,36 +19,41 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       ? [...places.values()].filter((place) => session.speaksFor(place.userAccountId))
       : [];
     for (const place of readers) places.set(place.userAccountId, { ...place, lastViewedDate: Date.now() });
-    return { eventFixtureId, eventUsers: view.invited(event) };
+    return { eventFixtureId: event.eventFixtureId, eventUsers: view.invited(event) };
   },
 
   eventFixturesUsers: ({ eventFixtureIds }, session) => {
     const view = new EventView(session);
+    // Also for those that are gone: the app asks about what it has.
     const lists = eventFixtureIds.map((id) => {
-      const event = view.calendar.events.get(id);
+      const event = [...view.calendar.events.values()].find((one) => isIt(id, one.eventFixtureId));
       return [id, event && view.sees(event) ? view.invited(event) : []];
     });
     return { eventUsersMap: Object.fromEntries(lists) };
   },
 
-  respondToEvent: ({ eventFixtureId, targetUserAccountId, responseType, responseMessage }, session) => {
+  respondToEvent: (
+    { eventFixtureId, targetUserAccountId: named, responseType, responseMessage },
+    session,
+  ) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
-    const place = view.place(event, targetUserAccountId);
+    const place = view.place(event, named);
+    const { userAccountId } = place;
     insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This is no answer');
     view.insistMayAnswer(event, place, responseType);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: Date.now() };
-    const hasLooked = session.speaksFor(targetUserAccountId) && { lastViewedDate: Date.now() };
+    const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
     const answer = put(view, event, { ...place, ...fields, ...hasLooked });
     // Whoever looks at the event, or answers for the same child, sees it.
-    const { guardianIds = [] } = session.world.membership(session.club, targetUserAccountId) ?? {};
+    const { guardianIds = [] } = session.world.membership(session.club, userAccountId) ?? {};
     const managers = concerned(view, session, event).filter(
       (id) => session.world.accounts.has(id) && runs(session, event, id),
     );
-    session.push('pushEventUpdate', { eventFixture: current(view, event) }, [
+    session.push('pushEventUpdate', { eventFixture: told(current(view, event)) }, [
       ...managers,
       ...guardianIds,
-      targetUserAccountId,
+      userAccountId,
     ]);
     return answer;
   },
@@ -55,7 +62,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
     const place = view.place(event, targetUserAccountId);
-    const mayAnswer = session.speaksFor(targetUserAccountId) || view.manages(event);
+    const mayAnswer = session.speaksFor(place.userAccountId) || view.manages(event);
     insist(mayAnswer, 'You can only answer for yourself and your family');
     insist(isSelected(place), 'You are not in the team any more');
     return put(view, event, { ...place, acknowledgedSelection: Date.now() });
@@ -88,19 +95,17 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   addEventFixtureUser: ({ eventFixtureId, targetUserAccountId, sendPrompts }, session) => {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
-    const member = session.world.membership(session.club, targetUserAccountId);
-    insist(member && !member.waiting, 'There is no such member');
-    const known = view.calendar.placesOf(event).get(targetUserAccountId);
-    if (sendPrompts) {
-      tell(view, session, event, 'invited', { userIds: [targetUserAccountId] });
-    }
-    return put(view, event, known ?? { ...placeOf(event, member), player: true });
+    const guest = member(session, targetUserAccountId, 'see');
+    insist(!guest.waiting, 'There is no such member');
+    const known = view.calendar.placesOf(event).get(guest.userAccountId);
+    if (sendPrompts) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
+    return put(view, event, known ?? { ...placeOf(event, guest), player: true });
   },
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const eventUser = view.place(event, targetUserAccountId);
-    view.calendar.placesOf(event).delete(targetUserAccountId);
+    view.calendar.placesOf(event).delete(eventUser.userAccountId);
     touch(view, event);
     return { eventUser };
   },
@@ -120,11 +125,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   resetEventUsers: ({ eventFixtureIds, eventTypes = [], contactLabelIds = [] }, session) => {
     const view = new EventView(session);
-    const isAsked = (event: EventFixture) =>
-      eventFixtureIds?.includes(event.eventFixtureId) ??
+    const isAsked = (event: KeptEvent) =>
+      eventFixtureIds?.some((id) => isIt(id, event.eventFixtureId)) ??
       (event.startDate > Date.now() &&
         eventTypes.includes(event.eventType) &&
-        event.contactLabelIds.some((id) => contactLabelIds.includes(id)));
+        event.contactLabelIds.some((team) => contactLabelIds.some((id) => isIt(id, team))));
     const events = [...view.calendar.events.values()].filter((event) => isLiveEvent(event) && isAsked(event));
     for (const event of events) insist(view.manages(event), 'Only managers of the team can do this');
     for (const event of events) {
@@ -141,7 +146,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const zone = session.clubRecord.timezone;
-    const date = ({ startDate }: EventFixture) => DateTime.fromMillis(startDate, { zone }).toISODate();
+    const date = ({ startDate }: KeptEvent) => DateTime.fromMillis(startDate, { zone }).toISODate();
     const others = [...view.calendar.events.values()].filter(
       (other) =>
         other !== event &&
@@ -154,7 +159,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const lists: Record<string, EventFixture[]> = {};
       for (const id of view.calendar.placesOf(event).keys()) {
         const found = others.filter((other) => isPicked(view.calendar.placesOf(other).get(id)));
-        if (found.length) lists[id] = found;
+        if (found.length) lists[id] = found.map((other) => view.show(other));
       }
       return lists;
     };
@@ -163,12 +168,13 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   usersSelectedEvents: ({ targetUserAccountId, startDate, endDate }, session) => {
     const view = new EventView(session);
+    const { userAccountId } = member(session, targetUserAccountId, 'see');
     const events = [...view.calendar.events.values()].filter(
       (event) => isLiveEvent(event) && event.startDate >= startDate && event.startDate <= endDate,
     );
     const places = events.flatMap((event) => {
-      const mayKnow = session.speaksFor(targetUserAccountId) || view.manages(event);
-      return (mayKnow && view.calendar.placesOf(event).get(targetUserAccountId)) || [];
+      const mayKnow = (session.speaksFor(userAccountId) && view.sees(event)) || view.manages(event);
+      return (mayKnow && view.calendar.placesOf(event).get(userAccountId)) || [];
     });
     return { selectedEventUsers: places.filter(isSelected) };
   },
@@ -177,8 +183,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 const textOf = (text: unknown) => (typeof text === 'string' ? text.slice(0, 2000) : '');
 
 interface Who {
-  eventFixtureId: number;
-  targetUserAccountId: number;
+  eventFixtureId: Named;
+  targetUserAccountId: Named;
 }
 type Fields = (place: EventUser) => Partial<EventUser>;
 
@@ -196,7 +202,7 @@ function managePlace(session: Session, who: Who, isTold: boolean, fields: Fields
 function changePlace(
   view: EventView,
   session: Session,
-  event: EventFixture,
+  event: KeptEvent,
   { targetUserAccountId }: Who,
   isTold: boolean,
   fields: Fields,
@@ -204,21 +210,21 @@ function changePlace(
   const place = view.place(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
   const news = isSelected(changed) ? 'selected' : 'dropped';
-  if (isTold) tell(view, session, event, news, { userIds: [targetUserAccountId] });
+  if (isTold) tell(view, session, event, news, { userIds: [place.userAccountId] });
   return put(view, event, changed);
 }
 
-function put(view: EventView, event: EventFixture, eventUser: EventUser): { eventUser: EventUser } {
+function put(view: EventView, event: KeptEvent, eventUser: EventUser): { eventUser: EventUser } {
   view.calendar.placesOf(event).set(eventUser.userAccountId, eventUser);
   touch(view, event);
   return { eventUser: view.withPayment(event, eventUser) };
 }
 
-const current = ({ calendar }: EventView, { eventFixtureId }: EventFixture) =>
-  calendar.events.get(eventFixtureId) as EventFixture;
+const current = ({ calendar }: EventView, { eventFixtureId }: KeptEvent) =>
+  calendar.events.get(eventFixtureId) as KeptEvent;
 
 /** The next sync brings it. */
-function touch(view: EventView, event: EventFixture, fields: Partial<EventFixture> = {}): EventFixture {
+function touch(view: EventView, event: KeptEvent, fields: Partial<KeptEvent> = {}): KeptEvent {
   const touched = { ...current(view, event), ...fields, editedDate: now(view) };
   view.calendar.events.set(event.eventFixtureId, touched);
   return touched;

@@ -1,5 +1,6 @@
 import { isAnnounced, isLiveEvent, isSelected } from '@common/events';
 import { isLive } from '@common/members';
+import type { Unseen } from '@common/sight';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { labelsOf } from '../contacts/records';
 import type { Member, World } from '../world';
@@ -7,10 +8,19 @@ import { areaState } from '../world';
 import { demoCalendar } from './demo';
 import { demoPlaces } from './demo-answers';
 
+/** An event as the club keeps it, with the notes of its drafts. */
+export type KeptEvent = Unseen<EventFixture>;
+
+/** The same for people who may know of it, without what any of them is there. */
+export function told({ unseen, ...event }: KeptEvent): EventFixture {
+  void unseen;
+  return { ...event, eventUserStatus: null };
+}
+
 /** What a club plans, and who is invited to it. */
 export class Calendar {
   /** Without the place of who asks, which `EventView` adds. */
-  readonly events = new Map<number, EventFixture>();
+  readonly events = new Map<number, KeptEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
   private readonly invited = new Map<number, Map<number, EventUser>>();
@@ -21,7 +31,7 @@ export class Calendar {
   ) {}
 
   /** The places of an event by person. Those of the demo are made up when somebody first looks. */
-  placesOf(event: EventFixture): Map<number, EventUser> {
+  placesOf(event: KeptEvent): Map<number, EventUser> {
     const known = this.invited.get(event.eventFixtureId);
     if (known) return known;
     const places = demoPlaces(this.world, event, membersOn(this, event.contactLabelIds, isForAll(event)));
@@ -35,7 +45,7 @@ export class Calendar {
   }
 
   /** Asks somebody who came onto a team to what it has planned already. */
-  inviteNewcomer(member: Member, teamId: number): EventFixture[] {
+  inviteNewcomer(member: Member, teamId: number): KeptEvent[] {
     const { userAccountId } = member;
     const planned = [...this.events.values()].filter(
       (event) => isLiveEvent(event) && event.startDate > Date.now() && this.isAskedTo(event, teamId),
@@ -49,26 +59,26 @@ export class Calendar {
     });
   }
 
-  private isAskedTo(event: EventFixture, teamId: number): boolean {
+  private isAskedTo(event: KeptEvent, teamId: number): boolean {
     const { contactLabelIds } = event;
     return (isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds).includes(teamId);
   }
 
   /** Drafts show to who is invited once their team stands, shortly before. */
-  isAnnounced(event: EventFixture): boolean {
+  isAnnounced(event: KeptEvent): boolean {
     const isDraft = !!event.publishOptions?.draftEvent;
     return !isDraft || isAnnounced(event, [...this.placesOf(event).values()]);
   }
 
   /** Quicker than to look among the places. */
-  isInvited(event: EventFixture, { userAccountId, roles }: Member): boolean {
+  isInvited(event: KeptEvent, { userAccountId, roles }: Member): boolean {
     const known = this.invited.get(event.eventFixtureId);
     if (known) return known.has(userAccountId);
     return isForAll(event) || roles.some(({ teamId }) => event.contactLabelIds.includes(teamId));
   }
 }
 
-const isForAll = ({ eventType }: EventFixture) => eventType === 'Social';
+const isForAll = ({ eventType }: KeptEvent) => eventType === 'Social';
 
 const calendars = areaState((world) => {
   const clubs = new Map<string, Calendar>();
@@ -90,9 +100,9 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
   const { club, userAccountId, guardianIds } = member;
   for (const teamId of teamIds) {
     const calendar = calendarOf(world, club);
-    for (const eventFixture of calendar.inviteNewcomer(member, teamId)) {
-      if (!calendar.isAnnounced(eventFixture)) continue;
-      world.push('saveEvent', club, { eventFixture }, [userAccountId, ...guardianIds]);
+    for (const event of calendar.inviteNewcomer(member, teamId)) {
+      if (!calendar.isAnnounced(event)) continue;
+      world.push('saveEvent', club, { eventFixture: told(event) }, [userAccountId, ...guardianIds]);
     }
   }
 }
@@ -103,7 +113,7 @@ export const sharedOf = areaState(() => new Set<number>());
 /** The events of a club by id. */
 export const eventsOf =
   (world: World) =>
-  (club: string): Map<number, EventFixture> =>
+  (club: string): Map<number, KeptEvent> =>
     calendarOf(world, club).events;
 
 /** The event knows its chat from then on, and who is picked for it. */
@@ -145,7 +155,7 @@ export function withThoseBelow({ world, club }: Place, teamIds: readonly number[
 
 /** Somebody's place in an event, with no answer yet. */
 export function placeOf(
-  { eventFixtureId, contactLabelIds }: Pick<EventFixture, 'eventFixtureId' | 'contactLabelIds'>,
+  { eventFixtureId, contactLabelIds }: Pick<KeptEvent, 'eventFixtureId' | 'contactLabelIds'>,
   { userAccountId, roles }: Pick<Member, 'userAccountId' | 'roles'>,
 ): EventUser {
   const role = roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];

@@ -1,9 +1,9 @@
-import type { EventFixture } from '@common/wire/events';
 import type { Session } from '../handlers';
 import { readersOf, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { eventLetters, meetAt } from './letters';
+import type { KeptEvent } from './state';
 import type { EventView } from './view';
 
 /** What happened, as the app words it among the notifications. */
@@ -35,7 +35,7 @@ interface Choice {
 export function tell(
   view: EventView,
   session: Session,
-  event: EventFixture,
+  event: KeptEvent,
   news: keyof typeof eventLetters,
   { userIds, isNew = false, reason, paid }: Choice = {},
 ): void {
@@ -63,7 +63,7 @@ export function tell(
 }
 
 /** When and where it is, and its address. */
-function lines({ labels }: EventView, { world, club, clubRecord }: Session, event: EventFixture): string {
+function lines({ labels }: EventView, { world, club, clubRecord }: Session, event: KeptEvent): string {
   const wording = Wording.of(clubRecord);
   const { startDate, matchTime, meetTime, locationAddress, matchLocation, contactLabelIds } = event;
   const isFar = Math.abs(startDate - Date.now()) > 180 * 86_400_000;

@@ -12,11 +12,11 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
 import { labelsOf, View } from '../contacts/records';
-import { insist, type Session } from '../handlers';
+import { insist, type Named, type Session } from '../handlers';
 import { type SoldPlaces, soldPlaces } from '../payments/invoices/places';
 import type { Member } from '../world';
 import { plainEvent } from './demo';
-import { type Calendar, calendarOf } from './state';
+import { type Calendar, calendarOf, type KeptEvent, told } from './state';
 
 /** What the person who asks may see and do in the club's calendar. */
 export class EventView {
@@ -40,39 +40,40 @@ export class EventView {
       .filter(({ userAccountId }) => this.isPerson && session.speaksFor(userAccountId));
   }
 
-  find(eventFixtureId: number): EventFixture {
-    const event = this.calendar.events.get(eventFixtureId);
+  /** The door to the events of a club. */
+  find(named: Named | number): KeptEvent {
+    const event = this.calendar.events.get(Number(named));
     insist(event && this.sees(event), 'There is no such event');
     return event;
   }
 
   /** For what only those do who manage the event. */
-  managed(eventFixtureId: number): EventFixture {
-    const event = this.find(eventFixtureId);
+  managed(named: Named | number): KeptEvent {
+    const event = this.find(named);
     insist(isLiveEvent(event), 'This event was deleted');
     insist(this.manages(event), 'Only managers of the team can do this');
     return event;
   }
 
   /** For who marks who is there, which a manager may have asked somebody to do. */
-  registered(eventFixtureId: number): EventFixture {
-    const event = this.find(eventFixtureId);
-    return isLiveEvent(event) && this.helps(event) ? event : this.managed(eventFixtureId);
+  registered(named: Named | number): KeptEvent {
+    const event = this.find(named);
+    return isLiveEvent(event) && this.helps(event) ? event : this.managed(named);
   }
 
   /** May write what the club's website tells of the event. */
-  reports(event: EventFixture): boolean {
+  reports(event: KeptEvent): boolean {
     return this.manages(event) || this.wasSent(event, `editreport:events/reports/${event.eventFixtureId}"`);
   }
 
-  private helps(event: EventFixture): boolean {
+  private helps(event: KeptEvent): boolean {
     if (!this.isPerson) return false;
     const link = `/app/events/register/${event.eventFixtureId}"`;
     return event.eventType !== 'Fixture' && this.wasSent(event, link);
   }
 
   /** Somebody who manages the event sent the person this link. */
-  private wasSent(event: EventFixture, link: string): boolean {
+  private wasSent(event: KeptEvent, link: string): boolean {
     const { world, club, userId } = this.session;
     const manages = (id: number) =>
       event.creatorId === id || event.contactLabelIds.some((teamId) => world.manages(club, id, teamId));
@@ -83,50 +84,50 @@ export class EventView {
     );
   }
 
-  manages(event: EventFixture): boolean {
+  manages(event: KeptEvent): boolean {
     if (!this.isPerson) return false;
     // Most people have no part in most events, and looking there is slow in a large club.
     const own = this.calendar.isInvited(event, this.session.member) && this.own(event);
     return managesEvent(event, this.view.me, this.labels, own || null);
   }
 
-  managesTeams(contactLabelIds: readonly number[], eventType: EventFixture['eventType']): boolean {
+  managesTeams(contactLabelIds: readonly number[], eventType: KeptEvent['eventType']): boolean {
     const event = { eventType, creatorId: -1, contactLabelIds: [...contactLabelIds] };
     return this.isPerson && managesEvent(event, this.view.me, this.labels);
   }
 
   /** Whether it belongs into the person's own calendar. */
-  concerns(event: EventFixture): boolean {
+  concerns(event: KeptEvent): boolean {
     return this.isAsked(event) || this.manages(event);
   }
 
-  private isAsked(event: EventFixture): boolean {
+  private isAsked(event: KeptEvent): boolean {
     return this.family.some((member) => this.calendar.isInvited(event, member));
   }
 
   /** Drafts are for those who make them. Who is invited finds out when the time comes. */
-  sees(event: EventFixture): boolean {
+  sees(event: KeptEvent): boolean {
     const { eventFixtureId, publishOptions } = event;
     if (!publishOptions?.draftEvent || eventFixtureId === this.session.pass?.eventFixtureId) return true;
     return this.manages(event) || (this.isAsked(event) && this.calendar.isAnnounced(event));
   }
 
-  show(event: EventFixture): EventFixture {
+  show(event: KeptEvent): EventFixture {
     const invited = this.isPerson && this.calendar.isInvited(event, this.session.member);
     const own = (invited && this.own(event)) || null;
-    const told = own && !this.manages(event) ? asTold(own) : own;
+    const place = own && !this.manages(event) ? asTold(own) : own;
     const spacesTaken = this.salesOf(event)?.taken ?? 0;
-    return { ...event, spacesTaken, eventUserStatus: told && this.withPayment(event, told) };
+    return { ...told(event), spacesTaken, eventUserStatus: place && this.withPayment(event, place) };
   }
 
   /** What a device that knows the event already is sent while it may not know it. */
-  hidden({ eventFixtureId, addressBookId, eventType, startDate, editedDate }: EventFixture): EventFixture {
+  hidden({ eventFixtureId, addressBookId, eventType, startDate, editedDate }: KeptEvent): EventFixture {
     const known = { eventFixtureId, addressBookId, eventType, startDate, editedDate, creatorId: -1 };
-    return { ...plainEvent, ...known, contactLabelIds: [], deletedDate: editedDate };
+    return { ...told({ ...plainEvent, ...known }), contactLabelIds: [], deletedDate: editedDate };
   }
 
   /** Somebody's place, with what was paid for it where that is the business of who asks. */
-  withPayment(event: EventFixture, place: EventUser): EventUser {
+  withPayment(event: KeptEvent, place: EventUser): EventUser {
     const paid = this.session.speaksFor(place.userAccountId)
       ? this.salesOf(event)?.paid.get(place.userAccountId)
       : undefined;
@@ -134,7 +135,7 @@ export class EventView {
   }
 
   /** Looked up once for all events of a request, and only where one sells places. */
-  private salesOf(event: EventFixture): SoldPlaces | undefined {
+  private salesOf(event: KeptEvent): SoldPlaces | undefined {
     if (!sellsPlaces(event)) return undefined;
     this.sold ??= soldPlaces(this.session);
     return this.sold.get(event.eventFixtureId);
@@ -144,7 +145,7 @@ export class EventView {
    * What others answered is for managers, and, unless the event hides it, for who is invited and their families.
    * Everybody else learns who plays, and how many come.
    */
-  invited(event: EventFixture): EventUser[] {
+  invited(event: KeptEvent): EventUser[] {
     const places = [...this.calendar.placesOf(event).values()].map((place) => this.withPayment(event, place));
     if (this.manages(event) || this.helps(event)) return places;
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
@@ -161,14 +162,14 @@ export class EventView {
     return this.isAsked(event) ? shown : withoutAnswers(shown);
   }
 
-  place(event: EventFixture, userAccountId: number): EventUser {
-    const place = this.calendar.placesOf(event).get(userAccountId);
+  place(event: KeptEvent, named: Named): EventUser {
+    const place = this.calendar.placesOf(event).get(Number(named));
     insist(place, 'This person is not invited');
     return place;
   }
 
   /** Says no to an answer that comes too late, for somebody else, or for a place that is taken. */
-  insistMayAnswer(event: EventFixture, place: EventUser, answer: EventUser['responseType']): void {
+  insistMayAnswer(event: KeptEvent, place: EventUser, answer: EventUser['responseType']): void {
     insist(isLiveEvent(event), 'This event was deleted');
     if (this.manages(event)) return;
     insist(this.session.speaksFor(place.userAccountId), 'You can only answer for yourself and your family');
@@ -181,7 +182,7 @@ export class EventView {
     insist(!event.requiresPrepayment || hasPaid, 'A place has to be paid first');
   }
 
-  private own(event: EventFixture): EventUser | undefined {
+  private own(event: KeptEvent): EventUser | undefined {
     return this.calendar.placesOf(event).get(this.session.userId);
   }
 }

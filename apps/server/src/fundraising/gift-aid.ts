@@ -1,5 +1,6 @@
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
-import { type Handlers, insist, type Session } from '../handlers';
+import { isIt } from '../doors';
+import { type Guarded, insist, type Session } from '../handlers';
 import { areaState } from '../world';
 
 type GiftAidMethod =
@@ -35,7 +36,7 @@ function ownDonor({ world, userId }: Session, donorId: string): Donor {
   return donor;
 }
 
-export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> = {
+export const giftAidHandlers: Pick<Guarded<FundraisingMethods>, GiftAidMethod> = {
   getCharityId: (_, { world, club }) => {
     const value = agencyOf(world).charityIds.get(club);
     return value
@@ -58,9 +59,13 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return donor ? { donorId: donor.donorId } : {};
   },
   getDonorId: ({ getActiveAuth, userAccountId }, session) => {
-    insist(session.speaksFor(userAccountId), 'Only donors themselves can do this');
-    const donor = [...agencyOf(session.world).donors.values()].find(
-      (one) => one.userAccountId === userAccountId,
+    const donor = [...agencyOf(session.world).donors.values()].find((one) =>
+      isIt(userAccountId, one.userAccountId),
+    );
+    const isAsked = (id: number) => isIt(userAccountId, id) && session.speaksFor(id);
+    insist(
+      session.world.members(session.club).some((one) => isAsked(one.userAccountId)),
+      'Only donors themselves can do this',
     );
     if (!donor) return {};
     const { donorId, activeAuth } = donor;

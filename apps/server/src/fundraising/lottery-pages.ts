@@ -5,12 +5,12 @@ import { outsidePage } from './outside-page';
 /** Where members would buy tickets of their club's lottery, and its sales as a table to import. */
 export function ticketPages(world: World): Paths {
   return {
-    'GET /outside/lottery/': ({ rest, userId }) => {
+    'GET /outside/lottery/': ({ rest, session }) => {
       const [code = '', file] = rest.split('/');
       const club = world.clubs.get(code);
       insist(club, 'There is no such lottery');
       // Who bought tickets is for who runs the lottery.
-      if (file) insist(world.membership(code, userId)?.administrator, 'There is no such lottery');
+      if (file) insist(session(code).treasurer, 'Only those who keep the club’s money can do this');
       if (file) return new File('text/csv; charset=utf-8', sales(world, code));
       return outsidePage(`${club.title} lottery`, 'The local server stands in for the ticket office.', []);
     },

@@ -1,7 +1,6 @@
-import type { EventFixture } from '@common/wire/events';
 import type { NewsfeedComment, UserReaction } from '@common/wire/newsfeed';
 import { at, Dice } from '../demo/tools';
-import { eventsOf } from '../events/state';
+import { eventsOf, type KeptEvent } from '../events/state';
 import { mediaOf } from '../shared/media';
 import type { World } from '../world';
 import type { Entry } from './feed';
@@ -122,7 +121,7 @@ class Teller {
     return found;
   }
 
-  private lastMatch(team: string): EventFixture | undefined {
+  private lastMatch(team: string): KeptEvent | undefined {
     const teamId = this.world.teamsOf(this.club).find(({ name }) => name === team)?.teamId ?? 0;
     return [...eventsOf(this.world)(this.club).values()]
       .filter(

@@ -4,7 +4,7 @@ import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
 import { at } from '../demo/tools';
-import { calendarOf, eventsOf } from '../events/state';
+import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type Member, type World } from '../world';
 
@@ -80,7 +80,7 @@ type Told = News & { name: string; by?: number[]; when: number };
 
 /** What happened lately around a member. */
 class Reporter {
-  private readonly events: EventFixture[];
+  private readonly events: KeptEvent[];
 
   constructor(
     private readonly world: World,
@@ -178,7 +178,7 @@ class Reporter {
     }
   }
 
-  private next(type: string, teamId: number): EventFixture | undefined {
+  private next(type: string, teamId: number): KeptEvent | undefined {
     return this.events.find(
       ({ eventType, contactLabelIds, startDate }) =>
         eventType === type && contactLabelIds.includes(teamId) && startDate > Date.now(),
@@ -211,7 +211,7 @@ class Reporter {
   }
 }
 
-export function aboutEvent(event: EventFixture, notificationText?: string): News {
+export function aboutEvent(event: Omit<EventFixture, 'unseen'>, notificationText?: string): News {
   const { eventFixtureId, title, eventType, contactLabelIds, matchTime, startDate } = event;
   const fixture: NotificationEvent = {
     eventFixtureId,

@@ -1,7 +1,7 @@
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product } from '@common/wire/payments/products';
+import type { Product, SentProduct } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
 import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
@@ -60,6 +60,21 @@ it('lets members take back what they ordered, and not what the club asks for', a
   await expect(remove(one(await charge(hoodie, 'Wren Ito', { by: treasurer })))).rejects.toThrow(
     'Only those',
   );
+});
+
+it('lets treasurers make products, and administrators change them', async () => {
+  const { ask, named } = await setUp();
+  const goods = { displayname: null, title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, cost: 5 };
+  const save = (name: string, stripeProduct: Partial<SentProduct>) =>
+    ask(name, 'saveStripeProduct', {
+      ...{ stripeProduct: { displayname: null, ...stripeProduct }, concessions: [] },
+      ...{ clubMediaIds: [], livemode: true },
+    });
+  await expect(save('Wren Ito', goods)).rejects.toThrow('Only treasurers');
+  const { stripeProductId } = (await save(treasurer, goods)).stripeProduct;
+  await expect(save(treasurer, { stripeProductId, cost: 1 })).rejects.toThrow('Only administrators');
+  await save(administrator, { stripeProductId, cost: 6 });
+  expect((await named('Scarf')).cost).toBe(6);
 });
 
 it('lets nobody send the club’s money elsewhere', async () => {
@@ -255,7 +270,7 @@ it('lets members choose another membership until they have paid, and nothing els
   expect(updatedInvoices.map(({ amount }) => amount)).toEqual([60, 60, 60]);
   await expect(change(first, single)).rejects.toThrow('no such invoice');
   await expect(change(one(updatedInvoices), await named('Water bottle'))).rejects.toThrow('something else');
-  await expect(change(one(updatedInvoices), single, 'Noor Haddad')).rejects.toThrow('may not');
+  await expect(change(one(updatedInvoices), single, 'Noor Haddad')).rejects.toThrow('no such invoice');
   const fine = one(await charge(await named('Red card'), 'Wren Ito', { by: treasurer }));
   await expect(change(fine, await named('Late for kick-off'))).rejects.toThrow('Only those who collect');
 
@@ -412,7 +427,7 @@ it('tells a team what its members paid for an evening of their whole section, wi
   expect(await summary(team.teamId)).toMatchObject([{ ...sums, contactLabel: { name: 'Women’s 2nds' } }]);
   const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
   expect(await summary(other.teamId)).toEqual([]);
-  const [row] = await summary(quiz.contactLabelIds[0]!);
+  const [row] = (await summary(quiz.contactLabelIds[0]!)) ?? [];
   expect(row).toMatchObject(sums);
   expect(row?.event.spacesTaken).toBe(2);
 });

@@ -29,7 +29,7 @@ export async function setUp() {
   const save = async (stripeProduct: Partial<SentProduct>, concessions: SentConcession[] = []) => {
     const fields = { displayname: null, ...stripeProduct };
     const request = { stripeProduct: fields, concessions, clubMediaIds: [], livemode: true };
-    return (await ask(treasurer, 'saveStripeProduct', request)).stripeProduct;
+    return (await ask(administrator, 'saveStripeProduct', request)).stripeProduct;
   };
   /** Asks somebody to pay for a product, as that person, or in another's name. */
   const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {

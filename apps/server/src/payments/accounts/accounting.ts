@@ -1,7 +1,9 @@
 import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@common/wire/payments/accounts';
-import { File, type Handlers, insist, type Paths, type Session } from '../../handlers';
+import { isIt } from '../../doors';
+import { File, type Guarded, insist, type Paths, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
+import { clubAccountsOf } from './club-accounts';
 import { TreasurersLinks } from './treasurers-links';
 
 interface Books {
@@ -28,7 +30,7 @@ const treasurers = ({ treasurer, world, club }: Session) => {
 };
 
 /** The accounting system, as far as the app sees it. */
-export const accountingHandlers: Handlers<AccountsMethods> = {
+export const accountingHandlers: Guarded<AccountsMethods> = {
   getXeroStatus: (_, session) => {
     const books = treasurers(session);
     const user = books && session.world.accounts.get(books.byId);
@@ -50,9 +52,17 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
     const account = { linked: books.linked, unlinked: -1, grossOnly: false };
     return { xeroConnectedAccounts: [{ ...account, bankAccounts: getBankAccounts ? bankAccounts : [] }] };
   },
-  upsertPartnerAccountCode: (wish, session) => {
+  upsertPartnerAccountCode: (asked, session) => {
     const books = treasurers(session);
     insist(books, 'The club has not linked its books');
+    const { paymentType, accountCode, partnerType, transactionFee } = asked;
+    const { cards, debits } = clubAccountsOf(session.world).of(session.club);
+    const accounts = [
+      ...cards.map((one) => one.stripeConnectedAccountId),
+      ...debits.map((one) => one.goCardlessAccountId),
+    ];
+    const paymentAccountId = accounts.find((id) => isIt(asked.paymentAccountId, id));
+    const wish = { paymentType, accountCode, partnerType, transactionFee, paymentAccountId };
     const isSame = (one: PartnerAccountCode) =>
       one.paymentType === wish.paymentType &&
       one.paymentAccountId === wish.paymentAccountId &&
@@ -64,9 +74,9 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   },
   deletePartnerAccountCode: ({ partnerAccountCodeId: id }, session) => {
     const books = treasurers(session);
-    const known = books?.codes.some((one) => one.partnerAccountCodeId === id);
+    const known = books?.codes.some((one) => isIt(id, one.partnerAccountCodeId));
     insist(books && known, 'There is no such code');
-    books.codes = books.codes.filter((one) => one.partnerAccountCodeId !== id);
+    books.codes = books.codes.filter((one) => !isIt(id, one.partnerAccountCodeId));
     return { partnerAccountCodes: books.codes };
   },
 };

@@ -1,22 +1,21 @@
 import { isCredit } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
-import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import type { Invoice } from '@common/wire/payments/invoices';
 import { Contacts } from '../../contacts/records';
 import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
-import { ledgerOf, totalOf } from '../invoices/ledger';
+import { ledgerOf, totalOf, type KeptInvoice } from '../invoices/ledger';
+import type { KeptStatement } from './statements';
 
 /** Takes a month's payment from the card of who has agreed to pay for the member, and says how that went. */
-export function takeStatement(statement: AutoPayStatement, session: Session): AutoPayStatement {
+export function takeStatement(statement: KeptStatement, session: Session): KeptStatement {
   const { world, club, clubRecord } = session;
   const ledger = ledgerOf(world)(club);
   const open = statement.stripeInvoices
     .map(({ stripeInvoiceId }) => ledger.latest(stripeInvoiceId))
     .filter(
       (invoice) => invoice?.paidTimestamp === -1 && !((invoice.deletedTimestamp ?? -1) > 0),
-    ) as Invoice[];
+    ) as KeptInvoice[];
   const bills = open.filter((invoice) => !isCredit(invoice));
   const credits = open.filter(isCredit);
   insist(bills.length, 'There is nothing left to take');
@@ -26,7 +25,12 @@ export function takeStatement(statement: AutoPayStatement, session: Session): Au
   const limit = address?.autoPayLimit || clubRecord.autoPayLimit || 0;
   const { amount } = totalOf(open);
   insist(amount <= limit, 'This is more than may be taken in a month');
-  const paid = (stripeInvoices: Invoice[]) => ({ ...statement, paid: Date.now(), info: '', stripeInvoices });
+  const paid = (stripeInvoices: KeptInvoice[]) => ({
+    ...statement,
+    paid: Date.now(),
+    info: '',
+    stripeInvoices,
+  });
 
   // What is left of the credits stays the member's.
   if (amount <= 0) {

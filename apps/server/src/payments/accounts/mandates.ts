@@ -1,6 +1,7 @@
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
-import { insist } from '../../handlers';
+import { isIt } from '../../doors';
+import { insist, type Named } from '../../handlers';
 import { areaState } from '../../world';
 
 interface Kept {
@@ -21,9 +22,6 @@ export const mandatesOf = areaState((world) => {
   return {
     of: (userAccountId: number) =>
       all.filter((one) => one.userAccountId === userAccountId).map(({ mandate }) => mandate),
-    find: (userAccountId: number, id: number) =>
-      all.find((one) => one.userAccountId === userAccountId && one.mandate.goCardlessMandateId === id)
-        ?.mandate,
     /** Answers with the name of its form. */
     begin(userAccountId: number, title: string): string {
       const goCardlessMandateId = world.nextId('mandate');
@@ -40,9 +38,9 @@ export const mandatesOf = areaState((world) => {
       const reference = `MD${String(mandate.goCardlessMandateId).padStart(6, '0')}`;
       Object.assign(mandate, { mandate: reference, status: 'ACTIVE', completed: Date.now() });
     },
-    cancel(userAccountId: number, id: number): GoCardlessMandate {
+    cancel(userAccountId: number, id: Named): GoCardlessMandate {
       const { mandate } = kept(
-        (one) => one.userAccountId === userAccountId && one.mandate.goCardlessMandateId === id,
+        (one) => one.userAccountId === userAccountId && isIt(id, one.mandate.goCardlessMandateId),
       );
       return Object.assign(mandate, { status: 'CANCELLED', cancelled: Date.now() });
     },

@@ -1,9 +1,11 @@
 import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
-import { allow, File, type Handlers, insist, type Paths, type Session } from '../../handlers';
+import { isIt, isNone } from '../../doors';
+import { allow, File, type Guarded, insist, type Named, type Paths, type Session } from '../../handlers';
 import { asName, type Letter, writeToAddress } from '../../letters';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
+import { cardAccount, debitAccount, payer } from '../doors';
 import { ledgerOf } from '../invoices/ledger';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
@@ -25,19 +27,17 @@ const accounts = (session: Session) => {
 };
 
 /** The accounts of clubs, and the mandates of their members. */
-export const moneyHandlers: Handlers<AccountsMethods> = {
+export const moneyHandlers: Guarded<AccountsMethods> = {
   getClubConnectedAccounts: (_, session) => ({ stripeConnectedAccounts: accounts(session).cards }),
 
   deleteStripeConnectedAccount: (wish, session) => {
-    const { cards } = accounts(session);
-    const { stripeConnectedAccountId: id, replacementStripeConnectedAccountId: next } = wish;
-    const live = cards.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
-    const account = live.find((one) => one.stripeConnectedAccountId === id);
-    insist(account, 'There is no such account');
-    insistReplacement(
-      live.map((one) => one.stripeConnectedAccountId),
+    const account = cardAccount(session, wish.stripeConnectedAccountId, 'keep');
+    const { stripeConnectedAccountId: id } = account;
+    const live = accounts(session).cards.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
+    const next = replacementFor(
       id,
-      next,
+      live.map((one) => one.stripeConnectedAccountId),
+      wish.replacementStripeConnectedAccountId,
     );
     account.deletedTimestamp = Date.now();
     replace(session, 'stripeConnectedAccountId', id, next);
@@ -57,26 +57,27 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   },
 
   goCardlessAccounts: (_, session) => ({ goCardlessAccounts: accounts(session).debits }),
-  verificationStatus: ({ goCardlessAccountId: id }, session) => {
-    const account = debitAccount(session, id);
+  verificationStatus: ({ goCardlessAccountId: named }, session) => {
+    const account = debitAccount(session, named, 'keep');
     account.lastChecked = Date.now();
-    const { verificationStatus, verificationRecorded } = account;
-    return { goCardlessAccountId: id, verificationStatus, verificationRecorded };
+    const { goCardlessAccountId, verificationStatus, verificationRecorded } = account;
+    return { goCardlessAccountId, verificationStatus, verificationRecorded };
   },
-  deleteGoCardlessAccount: ({ goCardlessAccountId: id, replacementId }, session) => {
-    const goCardlessAccount = debitAccount(session, id);
+  deleteGoCardlessAccount: ({ goCardlessAccountId: named, replacementId }, session) => {
+    const goCardlessAccount = debitAccount(session, named, 'keep');
+    const { goCardlessAccountId: id } = goCardlessAccount;
     const live = accounts(session).debits.filter(({ deleted }) => deleted < 1);
-    insistReplacement(
-      live.map((one) => one.goCardlessAccountId),
+    const next = replacementFor(
       id,
+      live.map((one) => one.goCardlessAccountId),
       replacementId,
     );
     Object.assign(goCardlessAccount, { deleted: Date.now(), active: false });
-    replace(session, 'goCardlessAccountId', id, replacementId);
+    replace(session, 'goCardlessAccountId', id, next);
     return { goCardlessAccount };
   },
-  defaultGoCardlessAccount: ({ goCardlessAccountId }, session) => {
-    debitAccount(session, goCardlessAccountId);
+  defaultGoCardlessAccount: ({ goCardlessAccountId: named }, session) => {
+    const { goCardlessAccountId } = debitAccount(session, named, 'keep');
     const { clubRecord } = session;
     Object.assign(clubRecord, { goCardlessAccountId, lastEditedTimestamp: Date.now() });
     return { dravoVoucher: clubRecord };
@@ -88,17 +89,15 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     return { oauthUrl: `/outside/accounts/${name}` };
   },
 
-  usersMandates: allow('waiting', ({ targetUserAccountId: target }, session) => {
-    const { world, club, userId, pass, treasurer } = session;
-    const member = world.membership(club, target);
-    insist(member && (treasurer || session.speaksFor(target)), 'You may not see this');
-    const isKnown = !pass && (target === userId || !member.entered);
-    return { goCardlessMandates: isKnown ? mandatesOf(world).of(target) : [] };
+  usersMandates: allow('waiting', ({ targetUserAccountId }, session) => {
+    const { world, userId, pass } = session;
+    const { userAccountId, entered } = payer(session, targetUserAccountId, 'cards');
+    const isKnown = !pass && (userAccountId === userId || !entered);
+    return { goCardlessMandates: isKnown ? mandatesOf(world).of(userAccountId) : [] };
   }),
-  mandateUrl: allow('waiting', ({ title, goCardlessAccountId }, { world, club, userId }) => {
-    const { debits } = clubAccountsOf(world).of(club);
-    const isThere = debits.some((one) => one.goCardlessAccountId === goCardlessAccountId && one.deleted < 1);
-    insist(isThere, 'The club takes no direct debits');
+  mandateUrl: allow('waiting', ({ title, goCardlessAccountId }, session) => {
+    const { world, userId } = session;
+    debitAccount(session, goCardlessAccountId, 'see');
     return { mandateUrl: `/outside/mandates/${mandatesOf(world).begin(userId, title.trim())}` };
   }),
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
@@ -137,16 +136,12 @@ export const moneyPaths = (world: World): Paths => {
   };
 };
 
-function debitAccount(session: Session, id: number) {
-  const account = accounts(session).debits.find((one) => one.goCardlessAccountId === id && one.deleted < 1);
-  insist(account, 'There is no such account');
-  return account;
-}
-
 /** Only the last account may go without another in its place. */
-function insistReplacement(live: number[], id: number, next: number): void {
+function replacementFor(id: number, live: readonly number[], named: Named): number {
   const others = live.filter((one) => one !== id);
-  insist(others.length ? others.includes(next) : next === 0, 'Another account has to take its place');
+  const next = others.find((one) => isIt(named, one)) ?? 0;
+  insist(others.length ? next : isNone(named), 'Another account has to take its place');
+  return next;
 }
 
 function replace(

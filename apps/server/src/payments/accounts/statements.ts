@@ -2,13 +2,22 @@ import { isCredit } from '@common/invoices';
 import { inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { at, day } from '../../demo/tools';
 import type { Session } from '../../handlers';
 import { areaState, type World } from '../../world';
-import { ledgerOf } from '../invoices/ledger';
+import { ledgerOf, type KeptInvoice } from '../invoices/ledger';
+import { billsFor } from '../invoices/rights';
 import { seasonId } from '../products/seasons';
+
+/** With the invoices as the club keeps them. */
+export type KeptStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: KeptInvoice[] };
+
+/** As somebody may see it. */
+export const statementFor = (session: Session, statement: KeptStatement): AutoPayStatement => ({
+  ...statement,
+  stripeInvoices: billsFor(session)(statement.stripeInvoices),
+});
 
 /** All statements by their id. In the demo Noor objects to one line of hers. */
 export const statementsOf = areaState((world) => {
@@ -20,9 +29,9 @@ export const statementsOf = areaState((world) => {
 
 /** As it is after what a treasurer changed about its invoices, or took off it. */
 export function upToDate(
-  statement: AutoPayStatement,
+  statement: KeptStatement,
   { world, club }: Pick<Session, 'world' | 'club'>,
-): AutoPayStatement {
+): KeptStatement {
   if (statement.paid > 0) return statement;
   const ledger = ledgerOf(world)(club);
   const stripeInvoices = statement.stripeInvoices.map((known) => {
@@ -45,8 +54,8 @@ export function upToDate(
 function monthlyStatements(
   world: World,
   { club, dravoVoucherId, autoPayLimit = 0 }: ClubRecord,
-): AutoPayStatement[] {
-  const months = new Map<string, Invoice[]>();
+): KeptStatement[] {
+  const months = new Map<string, KeptInvoice[]>();
   const ledger = ledgerOf(world)(club);
   for (const invoice of ledger.live()) {
     const { userAccountId, paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } =
@@ -91,7 +100,7 @@ function monthOf(time: number): number {
   return month.setHours(0, 0, 0, 0);
 }
 
-function demoStatement(world: World, club: string, userAccountId: number): AutoPayStatement {
+function demoStatement(world: World, club: string, userAccountId: number): KeptStatement {
   const asked = [
     invoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
     invoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
@@ -118,11 +127,12 @@ function invoice(
   stripeProductTypeId: number,
   title: string,
   cost: number,
-): Invoice {
+): KeptInvoice {
   const time = at(-20, 10);
   const product = { stripeInvoiceProductId: 1, stripeProductId: 1, stripeProductTypeId, title, cost };
   const stripeInvoiceId = world.nextId('stripeInvoice');
   return {
+    unseen: true,
     stripeInvoiceId,
     reference: `S${stripeInvoiceId}`,
     userAccountId,

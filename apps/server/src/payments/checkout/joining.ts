@@ -1,6 +1,6 @@
-import type { Invoice } from '@common/wire/payments/invoices';
 import { bringGuardians, putOn } from '../../contacts/roles';
 import type { World } from '../../world';
+import type { KeptInvoice } from '../invoices/ledger';
 
 const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
@@ -11,7 +11,7 @@ const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true
 export function joinTeams(
   world: World,
   club: string,
-  { userTeams = [], invoiceProducts, paidById = 0 }: Invoice,
+  { userTeams = [], invoiceProducts, paidById = 0 }: KeptInvoice,
 ): void {
   const offered = new Set(invoiceProducts.flatMap(({ boughtContactLabelIds = [] }) => boughtContactLabelIds));
   for (const { userAccountId, teams } of userTeams) {

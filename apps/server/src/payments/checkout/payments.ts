@@ -1,28 +1,34 @@
 import { isCalledOff, isCollected, isCredit } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
-import type { Invoice } from '@common/wire/payments/invoices';
-import type { Reply, Request } from '@common/wire/wire';
+import type { Reply } from '@common/wire/wire';
 import { isDeepStrictEqual } from 'node:util';
+import { member, team } from '../../contacts/doors';
 import { day } from '../../demo/tools';
-import { insist, Refusal, type Session } from '../../handlers';
+import { isIt, isNone } from '../../doors';
+import { type Asked, insist, type Named, Refusal, type Session } from '../../handlers';
 import { mandatesOf } from '../accounts/mandates';
-import { ledgerOf, totalOf } from '../invoices/ledger';
+import { due } from '../doors';
+import { type KeptInvoice, ledgerOf, totalOf } from '../invoices/ledger';
 import { takePlaces } from '../invoices/places';
+import { billsFor } from '../invoices/rights';
 import { productsOf } from '../products/shelf';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
 
-const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(({ amount }) => amount));
+const sum = (invoices: readonly KeptInvoice[]) => sumOf(invoices.map(({ amount }) => amount));
 const booksOf = ({ world, club }: Session) => ledgerOf(world)(club);
 
 /** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
-export function makePayments(wish: Request<'makePayments'>, session: Session): Reply<'makePayments'> {
-  const { stripeInvoiceIds, goCardlessMandateId, userTeams = [] } = wish;
+export function makePayments(wish: Asked<'makePayments'>, session: Session): Reply<'makePayments'> {
+  const { stripeInvoiceIds, goCardlessMandateId, userTeams: teams = [] } = wish;
   const ledger = booksOf(session);
-  const ids = [...new Set(stripeInvoiceIds)];
+  const ids = [...new Set(stripeInvoiceIds.map((id) => payable(session, id).stripeInvoiceId))];
   insist(ids.length, 'There is nothing to pay');
-  for (const id of ids) payable(session, id);
+  const userTeams = teams.map((one) => ({
+    userAccountId: member(session, one.userAccountId, 'see').userAccountId,
+    teams: one.teams.map((id) => team(session, id, 'see').teamId),
+  }));
   if (userTeams.length) for (const id of ids) ledger.note(id, { userTeams });
 
   // The bank may have agreed to a payment whose end the app never told.
@@ -32,20 +38,23 @@ export function makePayments(wish: Request<'makePayments'>, session: Session): R
     if (payment?.status === 'succeeded') ledger.settle(payment);
   }
   const asked = ids.map((id) => ledger.find(id));
-  const paid = asked.filter(({ paidTimestamp }) => paidTimestamp > 0);
-  const open = asked.filter((invoice) => !paid.includes(invoice));
+  const show = billsFor(session);
+  const paid = show(asked.filter(({ paidTimestamp }) => paidTimestamp > 0));
+  const open = asked.filter(({ paidTimestamp }) => paidTimestamp < 1);
   takePlaces(open, session);
   const { later, now } = defer(open, session);
-  const balances = later.length ? { deferredInvoices: later, deferredBalances: balancesOf(session) } : {};
+  const balances = later.length
+    ? { deferredInvoices: show(later), deferredBalances: balancesOf(session) }
+    : {};
   if (!now.length) return { paymentsMade: paid, ...balances };
 
-  if (goCardlessMandateId) {
-    return { paymentsMade: [...paid, ...collect(now, goCardlessMandateId, session)], ...balances };
+  if (goCardlessMandateId && !isNone(goCardlessMandateId)) {
+    return { paymentsMade: [...paid, ...show(collect(now, goCardlessMandateId, session))], ...balances };
   }
   const charged = charge(now, session);
-  if (charged.isPaid) return { paymentsMade: [...paid, ...charged.invoices], ...balances };
+  if (charged.isPaid) return { paymentsMade: [...paid, ...show(charged.invoices)], ...balances };
   const { stripeCustomerId } = ownWallet(session).customer;
-  const waiting = charged.invoices.slice(0, 1).map((invoice) => ({ ...invoice, stripeCustomerId }));
+  const waiting = show(charged.invoices.slice(0, 1)).map((invoice) => ({ ...invoice, stripeCustomerId }));
   return {
     paymentsMade: [...paid, ...waiting],
     responseMessage: `This payment ${REQUIRES_ACTION}`,
@@ -54,14 +63,14 @@ export function makePayments(wish: Request<'makePayments'>, session: Session): R
 }
 
 /** Marks all that was paid with an intent, once the provider says that it was. */
-export function confirmPaid({ intentId }: Request<'confirmPaidViaClient'>, session: Session): Invoice[] {
+export function confirmPaid({ intentId }: Asked<'confirmPaidViaClient'>, session: Session): KeptInvoice[] {
   const payment = providerOf(session.world).intent(intentId);
   insist(payment?.userAccountId === session.userId, 'There is no such payment');
   return booksOf(session).settle(payment);
 }
 
 /** For trying out: as if these were paid by card. */
-export function simulate(stripeInvoiceIds: readonly number[], session: Session): Invoice[] {
+export function simulate(stripeInvoiceIds: readonly Named[], session: Session): KeptInvoice[] {
   const ledger = booksOf(session);
   const invoices = [...new Set(stripeInvoiceIds)].map((id) => payable(session, id));
   const payment = providerOf(session.world).simulate(session.userId, { ...totalOf(invoices), account: '0' });
@@ -73,10 +82,8 @@ export function simulate(stripeInvoiceIds: readonly number[], session: Session):
 }
 
 /** One of the club that the person may pay and that nobody has. */
-export function payable(session: Session, stripeInvoiceId: number): Invoice {
-  const invoice = booksOf(session).latest(stripeInvoiceId);
-  const isTheirs = !!invoice && session.speaksFor(invoice.userAccountId);
-  insist(isTheirs && !((invoice.deletedTimestamp ?? -1) > 0), 'There is no such payment');
+function payable(session: Session, stripeInvoiceId: Named): KeptInvoice {
+  const invoice = due(session, stripeInvoiceId, 'see');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   insist(invoice.paidTimestamp < 1 && !isCollected(invoice), 'This is paid already');
   insist(!isCalledOff(invoice), 'The event is cancelled: there is nothing to pay');
@@ -84,7 +91,7 @@ export function payable(session: Session, stripeInvoiceId: number): Invoice {
 }
 
 /** Not paid yet when the bank wants to ask the card's owner first. */
-function charge(invoices: Invoice[], session: Session): { isPaid: boolean; invoices: Invoice[] } {
+function charge(invoices: KeptInvoice[], session: Session): { isPaid: boolean; invoices: KeptInvoice[] } {
   const { world, clubRecord, userId } = session;
   const accounts = new Set(
     invoices.map((invoice) => invoice.stripeConnectedAccountId || clubRecord.stripeConnectedAccountId || 0),
@@ -120,20 +127,23 @@ function charge(invoices: Invoice[], session: Session): { isPaid: boolean; invoi
 }
 
 /** Banks take some days. */
-function collect(invoices: Invoice[], goCardlessMandateId: number, session: Session): Invoice[] {
+function collect(invoices: KeptInvoice[], mandateId: Named, session: Session): KeptInvoice[] {
   const { world, userId, clubRecord } = session;
   insist(!session.pass, 'Please sign in to pay by direct debit');
-  const mandate = mandatesOf(world).find(userId, goCardlessMandateId);
+  const mandate = mandatesOf(world)
+    .of(userId)
+    .find((one) => isIt(mandateId, one.goCardlessMandateId));
   insist(mandate?.status === 'ACTIVE', 'This mandate is not active');
+  const { goCardlessMandateId } = mandate;
   insist((clubRecord.goCardlessAccountId ?? 0) > 0, 'The club takes no direct debits');
   return invoices.map((one) => booksOf(session).collect(one.stripeInvoiceId, goCardlessMandateId, userId));
 }
 
 /** A club lets its members owe up to a limit. Who reaches it pays all of it. */
-function defer(invoices: Invoice[], session: Session): { later: Invoice[]; now: Invoice[] } {
+function defer(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[]; now: KeptInvoice[] } {
   const { deferredPaymentLimit = 0 } = session.clubRecord;
   const products = productsOf(session.world)(session.club);
-  const mayWait = ({ goCardlessStatus, invoiceProducts }: Invoice) =>
+  const mayWait = ({ goCardlessStatus, invoiceProducts }: KeptInvoice) =>
     goCardlessStatus !== 'DEFERRED' &&
     invoiceProducts.every(
       (line) => products.find(({ stripeProductId }) => stripeProductId === line.stripeProductId)?.canDefer,
@@ -149,7 +159,7 @@ function defer(invoices: Invoice[], session: Session): { later: Invoice[]; now: 
   return { later, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
 }
 
-const deferredOf = (session: Session): Invoice[] =>
+const deferredOf = (session: Session): KeptInvoice[] =>
   booksOf(session).live(
     ({ goCardlessStatus, deferredById }) =>
       goCardlessStatus === 'DEFERRED' && deferredById === session.userId,

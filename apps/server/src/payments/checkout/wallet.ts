@@ -1,5 +1,6 @@
 import type { StripeCard, StripeCustomer } from '@common/wire/payments/checkout';
-import { insist, type Session } from '../../handlers';
+import { isIt } from '../../doors';
+import { insist, type Named, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { providerOf } from './provider';
 
@@ -40,21 +41,21 @@ export class Wallet {
     this.makeDefault(stripeCardId);
   }
 
-  makeDefault(stripeCardId: number): void {
+  makeDefault(stripeCardId: Named | number): void {
     insist(this.has(stripeCardId), 'There is no such card');
-    this.cards = this.cards.map((card) => ({ ...card, defaultCard: card.stripeCardId === stripeCardId }));
+    this.cards = this.cards.map((card) => ({ ...card, defaultCard: isIt(stripeCardId, card.stripeCardId) }));
   }
 
   /** The newest of the others takes its place. */
-  remove(stripeCardId: number): void {
+  remove(stripeCardId: Named): void {
     insist(this.has(stripeCardId), 'There is no such card');
-    this.cards = this.cards.filter((card) => card.stripeCardId !== stripeCardId);
+    this.cards = this.cards.filter((card) => !isIt(stripeCardId, card.stripeCardId));
     const newest = this.cards.at(-1);
     if (newest && !this.paying) this.makeDefault(newest.stripeCardId);
   }
 
-  private has(id: number): boolean {
-    return this.cards.some(({ stripeCardId }) => stripeCardId === id);
+  private has(id: Named | number): boolean {
+    return this.cards.some(({ stripeCardId }) => isIt(id, stripeCardId));
   }
 }
 

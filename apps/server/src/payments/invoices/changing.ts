@@ -1,47 +1,49 @@
 import { amountAsked, isCredit, isOwnWish, isPaid, taxIn } from '@common/invoices';
 import { fromMinor, inMinor, isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { Invoice, InvoicesMethods } from '@common/wire/payments/invoices';
-import type { Request } from '@common/wire/wire';
-import { type Handlers, insist, type Session } from '../../handlers';
+import type { InvoicesMethods } from '@common/wire/payments/invoices';
+import { isIt, isNone } from '../../doors';
+import { insist, type Asked, type Guarded, type Named, type Session } from '../../handlers';
+import { bill, payer } from '../doors';
 import { offered } from '../products/offer';
 import { seasonId } from '../products/seasons';
-import { isOpen, kindOf, ledgerOf } from './ledger';
+import { isOpen, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
-import { insistTreasurer, mayCollect } from './rights';
+import { billFor, billsFor, insistTreasurer, mayCollect } from './rights';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
-export const changeHandlers: Handlers<InvoicesMethods> = {
-  markCashPayment: (asked, session) => ({ markedPaid: take(asked, 'CASH', session) }),
-  paidByPOS: (asked, session) => ({ stripeInvoice: take(asked, 'POS', session) }),
-  paidByBACS: (asked, session) => ({ stripeInvoice: take(asked, 'BACS', session) }),
+export const changeHandlers: Guarded<InvoicesMethods> = {
+  markCashPayment: (asked, session) => ({ markedPaid: billFor(session, take(asked, 'CASH', session)) }),
+  paidByPOS: (asked, session) => ({ stripeInvoice: billFor(session, take(asked, 'POS', session)) }),
+  paidByBACS: (asked, session) => ({ stripeInvoice: billFor(session, take(asked, 'BACS', session)) }),
 
-  clearPaymentData: ({ stripeInvoiceId }, session) => {
-    const { ledger, invoice } = collected(stripeInvoiceId, session);
+  clearPaymentData: ({ stripeInvoiceId: named }, session) => {
+    const { ledger, invoice } = collected(named, session);
     insist(isPaid(invoice), 'This is not paid');
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     insist(!isOnline, 'This was paid online. Refund it instead.');
     insist(invoice.amount && !isCredit(invoice), 'There is nothing to pay for this');
-    return { stripeInvoice: ledger.change(stripeInvoiceId, unpaid, session) };
+    return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, unpaid, session)) };
   },
 
-  editInvoice: ({ stripeInvoiceId, amount, amountCash, notes }, session) => {
-    const { ledger, invoice } = collected(stripeInvoiceId, session);
+  editInvoice: ({ stripeInvoiceId: named, amount, amountCash, notes }, session) => {
+    const { ledger, invoice } = collected(named, session);
     insistOwed(invoice);
     insist(isPrice(amount) && isPrice(amountCash), 'Please enter an amount of 0 or more');
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
-    const fields: Partial<Invoice> = {
+    const fields: Partial<KeptInvoice> = {
       ...{ amount, amountCash, notes: String(notes).slice(0, 2000) },
       amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
       ...(isAmended && { amendedAmountTimestamp: Date.now() }),
       ...(!amount && !amountCash && paidBy(invoice, 'CREDIT')),
     };
-    return { updatedInvoice: ledger.change(stripeInvoiceId, fields, session) };
+    return { updatedInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 
-  deleteStripeInvoice: ({ stripeInvoiceId }, session) => {
+  deleteStripeInvoice: ({ stripeInvoiceId: named }, session) => {
     const ledger = ledgerOf(session.world)(session.club);
-    const invoice = ledger.find(stripeInvoiceId);
+    const invoice = bill(session, named, 'see');
+    const { stripeInvoiceId } = invoice;
     if (mayCollect(session, invoice)) {
       insistOpen(invoice);
       ledger.delete(stripeInvoiceId, session);
@@ -60,47 +62,67 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     return { deletedStripeInvoiceId: stripeInvoiceId };
   },
 
-  transferInvoicesProduct: (wish, session) => ({ updatedInvoices: transfer(wish, session) }),
+  transferInvoicesProduct: (wish, session) => ({
+    updatedInvoices: billsFor(session)(transfer(wish, session)),
+  }),
 
   recordPartPayment: (wish, session) => {
     insistTreasurer(session);
-    if (wish.stripeInvoiceId < 1) return keepCredit(wish, session);
-    return wish.existingStripeInvoiceId > 0 ? moveMoney(wish, session) : giveCredit(wish, session);
+    const changed: Credited = isNone(wish.stripeInvoiceId)
+      ? keepCredit(wish, session)
+      : isNone(wish.existingStripeInvoiceId)
+        ? giveCredit(wish, session)
+        : moveMoney(wish, session);
+    const { stripeInvoice, existingStripeInvoice, creditStripeInvoice } = changed;
+    return {
+      stripeInvoice: billFor(session, stripeInvoice),
+      ...(existingStripeInvoice && {
+        existingStripeInvoice: billFor(session, existingStripeInvoice),
+      }),
+      ...(creditStripeInvoice && { creditStripeInvoice: billFor(session, creditStripeInvoice) }),
+    };
   },
 
-  invoiceFulfilled: ({ stripeInvoiceId }, session) => {
-    const { ledger, invoice } = collected(stripeInvoiceId, session);
-    if ((invoice.orderFulfilled ?? -1) > 0) return { stripeInvoice: invoice };
+  invoiceFulfilled: ({ stripeInvoiceId: named }, session) => {
+    const { ledger, invoice } = collected(named, session);
+    if ((invoice.orderFulfilled ?? -1) > 0) return { stripeInvoice: billFor(session, invoice) };
     const fields = { fulfilledById: session.userId, orderFulfilled: Date.now() };
-    return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
+    return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 };
 
-function collected(stripeInvoiceId: number, session: Session) {
-  const ledger = ledgerOf(session.world)(session.club);
-  const invoice = ledger.find(stripeInvoiceId);
-  insist(mayCollect(session, invoice), 'Only those who collect the club’s money can do this');
-  return { ledger, invoice };
+/** What becomes of an invoice when another one or a credit pays for it. */
+interface Credited {
+  stripeInvoice: KeptInvoice;
+  existingStripeInvoice?: KeptInvoice;
+  creditStripeInvoice?: KeptInvoice;
+}
+
+function collected(named: Named, session: Session) {
+  return { ledger: ledgerOf(session.world)(session.club), invoice: bill(session, named, 'collect') };
 }
 
 /** Money that was taken, or is on its way, stays what it is. */
-function insistOpen(invoice: Invoice): void {
+function insistOpen(invoice: KeptInvoice): void {
   insist(invoice.paidTimestamp === -1, 'This is paid already');
   insist(isOpen(invoice), 'A payment for this is on its way');
 }
 
 /** A credit is the member's money: nobody can take it, change it or settle it with another one. */
-function insistOwed(invoice: Invoice): void {
+function insistOwed(invoice: KeptInvoice): void {
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   insistOpen(invoice);
 }
 
-const unpaid: Partial<Invoice> = {
+const unpaid: Partial<KeptInvoice> = {
   ...{ paidTimestamp: -1, paymentType: null, paidById: 0, collectedById: 0, clubIncome: 0 },
   ...{ goCardlessStatus: null, goCardlessMandateId: 0 },
 };
 
-function paidBy(invoice: Invoice, paymentType: NonNullable<Invoice['paymentType']>): Partial<Invoice> {
+function paidBy(
+  invoice: KeptInvoice,
+  paymentType: NonNullable<KeptInvoice['paymentType']>,
+): Partial<KeptInvoice> {
   return {
     ...{ paymentType, paidById: invoice.userAccountId, paidTimestamp: Date.now() },
     ...{ goCardlessStatus: null, deferred: 0, deferredById: 0 },
@@ -109,27 +131,27 @@ function paidBy(invoice: Invoice, paymentType: NonNullable<Invoice['paymentType'
 }
 
 function take(
-  { stripeInvoiceId }: { stripeInvoiceId: number },
+  { stripeInvoiceId }: { stripeInvoiceId: Named },
   paymentType: 'CASH' | 'POS' | 'BACS',
   session: Session,
-): Invoice {
+): KeptInvoice {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
   insistOwed(invoice);
   const fields = { ...paidBy(invoice, paymentType), collectedById: session.userId };
-  return ledger.change(stripeInvoiceId, fields, session);
+  return ledger.change(invoice.stripeInvoiceId, fields, session);
 }
 
 /** Something else instead, or the same at another price. A plan of as many instalments keeps its invoices. */
-function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): Invoice[] {
+function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
   const { stripeInvoiceProductId, notifyUser } = wish;
   const ledger = ledgerOf(session.world)(session.club);
-  const invoice = ledger.find(wish.stripeInvoiceId);
+  const invoice = bill(session, wish.stripeInvoiceId, 'see');
   const { userAccountId, eventFixtureId, description, clubSeasonId } = invoice;
   // Members choose another membership for themselves, but nothing cheaper for what they were charged.
   const isCollector = mayCollect(session, invoice);
   const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
   insist(mayChange, 'Only those who collect the club’s money can do this');
-  insist(userAccountId === wish.targetUserAccountId, 'This is another member’s');
+  insist(isIt(wish.targetUserAccountId, userAccountId), 'This is another member’s');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const plan = ledger.planOf(invoice);
   insist(plan.every(isOpen), 'Conflict: a part of this is paid already');
@@ -137,7 +159,8 @@ function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): I
   const wanted = first.stripeInvoiceItems.map((item) => ({
     ...{ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' },
   }));
-  const lines = offered(wanted, { payer: userAccountId, eventFixtureId, clubSeasonId }, session);
+  const event = first.invoiceEvent ?? undefined;
+  const lines = offered(wanted, { payer: userAccountId, event, clubSeasonId }, session);
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
@@ -167,9 +190,10 @@ function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): I
 }
 
 /** What one invoice brought goes to another of the same member, and no penny more or less. */
-function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
+function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
   const { invoice: existing } = collected(wish.existingStripeInvoiceId, session);
+  const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insist(isPaid(existing), 'The other invoice is not paid');
   insist(existing.userAccountId === invoice.userAccountId, 'The other invoice is another member’s');
@@ -184,7 +208,7 @@ function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
   const stripeInvoice =
     moved === wanted
       ? ledger.change(
-          wish.stripeInvoiceId,
+          stripeInvoiceId,
           {
             ...paidBy(invoice, paymentType),
             ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
@@ -192,12 +216,12 @@ function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
           },
           session,
         )
-      : ledger.change(wish.stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
+      : ledger.change(stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
   const rest = fromMinor(there - moved);
   // The provider kept its fee.
   const clubIncome = fromMinor(there - moved - inMinor(existing.stripeFee ?? 0));
   const existingStripeInvoice = ledger.change(
-    wish.existingStripeInvoiceId,
+    existing.stripeInvoiceId,
     rest
       ? {
           ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now() },
@@ -213,8 +237,9 @@ function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
-function giveCredit({ stripeInvoiceId, amount, notes }: Request<'recordPartPayment'>, session: Session) {
-  const { ledger, invoice } = collected(stripeInvoiceId, session);
+function giveCredit({ stripeInvoiceId: named, amount, notes }: Asked<'recordPartPayment'>, session: Session) {
+  const { ledger, invoice } = collected(named, session);
+  const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
   insist(amount <= invoice.amount, 'This is more than the member owes');
@@ -228,12 +253,12 @@ function giveCredit({ stripeInvoiceId, amount, notes }: Request<'recordPartPayme
 }
 
 /** Makes the member's next monthly payment less. */
-function keepCredit(wish: Request<'recordPartPayment'>, session: Session) {
-  const { amount, notes, targetUserAccountId = 0 } = wish;
+function keepCredit(wish: Asked<'recordPartPayment'>, session: Session) {
+  const { amount, notes } = wish;
   const { world, club } = session;
-  insist(world.membership(club, targetUserAccountId), 'There is no such member');
+  const { userAccountId } = payer(session, wish.targetUserAccountId, 'know');
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
-  const member = { ...blankInvoice(session, 0), userAccountId: targetUserAccountId, reference: '' };
+  const member = { ...blankInvoice(session, 0), userAccountId, reference: '' };
   const credit = creditNote({ ...member, clubSeasonId: seasonId(club) }, inMinor(amount), notes, session);
   const waiting = { paidTimestamp: -1, clubIncome: 0, description: 'Credit' };
   const [stripeInvoice] = ledgerOf(world)(club).add([{ ...credit, ...waiting }]);
@@ -241,9 +266,9 @@ function keepCredit(wish: Request<'recordPartPayment'>, session: Session) {
   return { stripeInvoice };
 }
 
-const noted = (invoice: Invoice, notes: string) => [invoice.notes, notes].filter(Boolean).join('\n');
+const noted = (invoice: KeptInvoice, notes: string) => [invoice.notes, notes].filter(Boolean).join('\n');
 
-function lessened(invoice: Invoice, minor: number, notes: string): Partial<Invoice> {
+function lessened(invoice: KeptInvoice, minor: number, notes: string): Partial<KeptInvoice> {
   const less = (amount: number) => fromMinor(Math.max(0, inMinor(amount) - minor));
   const amount = less(invoice.amount);
   return {
@@ -254,7 +279,7 @@ function lessened(invoice: Invoice, minor: number, notes: string): Partial<Invoi
 }
 
 /** Shows where a part of what somebody owed has gone. */
-function creditNote(invoice: Invoice, minor: number, notes: string, session: Session): Invoice {
+function creditNote(invoice: KeptInvoice, minor: number, notes: string, session: Session): KeptInvoice {
   const amount = fromMinor(minor);
   const line = {
     ...{ stripeInvoiceProductId: -1, stripeProductId: -1, stripeProductTypeId: ProductType.Credit },

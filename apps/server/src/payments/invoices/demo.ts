@@ -1,13 +1,12 @@
 import { isSelected } from '@common/events';
 import { isPaid, taxIn } from '@common/invoices';
 import { ProductType } from '@common/product-type';
-import type { EventFixture } from '@common/wire/events';
-import type { Invoice } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
 import { at, day, Dice } from '../../demo/tools';
-import { calendarOf } from '../../events/state';
+import { calendarOf, type KeptEvent } from '../../events/state';
 import type { Member, World } from '../../world';
 import { invoicedProduct, type Shop, shopOf } from '../products/shop';
+import type { KeptInvoice } from './ledger';
 import { blankInvoice, nextInvoiceId } from './making';
 
 /** Match fees of a week are charged when the next begins, so the last match is still to do. */
@@ -15,7 +14,7 @@ const FEES_AFTER = 8 * day;
 const FEES_SINCE = 50 * day;
 
 /** What the demo's clubs asked since the season began, and what became of it. */
-export function demoInvoices(world: World, club: string): Invoice[] {
+export function demoInvoices(world: World, club: string): KeptInvoice[] {
   const shop = shopOf(world)(club);
   const books = new Books(world, club, shop);
   const season = shop.latest(true);
@@ -46,7 +45,7 @@ export function demoInvoices(world: World, club: string): Invoice[] {
   return books.invoices;
 }
 
-const wasCharged = ({ eventType, startDate, cancelledDate = -1, deletedDate = -1 }: EventFixture) =>
+const wasCharged = ({ eventType, startDate, cancelledDate = -1, deletedDate = -1 }: KeptEvent) =>
   eventType === 'Fixture' &&
   startDate < Date.now() - FEES_AFTER &&
   startDate > Date.now() - FEES_SINCE &&
@@ -54,7 +53,7 @@ const wasCharged = ({ eventType, startDate, cancelledDate = -1, deletedDate = -1
   deletedDate === -1;
 
 class Books {
-  readonly invoices: Invoice[] = [];
+  readonly invoices: KeptInvoice[] = [];
 
   constructor(
     private readonly world: World,
@@ -76,7 +75,7 @@ class Books {
     if (userAccountId % 41 === 3 && isPaid(invoice)) invoice.refundedTimestamp = at(-1, 21);
   }
 
-  matchFees(event: EventFixture, product: Product) {
+  matchFees(event: KeptEvent, product: Product) {
     const players = [...calendarOf(this.world, this.club).placesOf(event).values()].filter(isSelected);
     for (const { userAccountId } of players) {
       const member = this.world.membership(this.club, userAccountId);
@@ -91,7 +90,7 @@ class Books {
   }
 
   /** Who comes has a ticket; some still owe for it. */
-  tickets(event: EventFixture, product: Product) {
+  tickets(event: KeptEvent, product: Product) {
     const places = [...calendarOf(this.world, this.club).placesOf(event).values()];
     for (const { userAccountId, responseType, respondedDate = -1 } of places) {
       const member = this.world.membership(this.club, userAccountId);
@@ -118,7 +117,7 @@ class Books {
       ?.userAccountId as number;
   }
 
-  private pay(invoice: Invoice, paidTimestamp: number, dice: Dice) {
+  private pay(invoice: KeptInvoice, paidTimestamp: number, dice: Dice) {
     const paymentType = dice.pick([
       'STRIPE',
       'STRIPE',
@@ -140,7 +139,7 @@ class Books {
   }
 
   /** The bank takes some days. */
-  private collect(invoice: Invoice) {
+  private collect(invoice: KeptInvoice) {
     const { userAccountId } = invoice;
     const mandate = { goCardlessMandateId: 100 + userAccountId, paidById: userAccountId };
     Object.assign(invoice, { ...mandate, paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING' });
@@ -149,11 +148,11 @@ class Books {
   private add(
     { userAccountId }: Member,
     product: Product,
-    wish: { created: number; due: number; concession?: Concession; event?: EventFixture },
-  ): Invoice {
+    wish: { created: number; due: number; concession?: Concession; event?: KeptEvent },
+  ): KeptInvoice {
     const line = invoicedProduct(product, wish.concession);
     const clubRecord = this.world.clubs.get(this.club)!;
-    const invoice: Invoice = {
+    const invoice: KeptInvoice = {
       ...blankInvoice({ userId: this.treasurer, clubRecord }, nextInvoiceId(this.world)),
       ...{ userAccountId, clubSeasonId: product.clubSeasonId, paymentDueTimestamp: wish.due },
       ...{ createdTimestamp: wish.created, editedTimestamp: wish.created },

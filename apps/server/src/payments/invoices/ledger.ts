@@ -1,7 +1,8 @@
 import { isCalledOff, isCollected, isCredit, isPaid } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
+import type { Unseen } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { eventsOf } from '../../events/state';
+import { eventsOf, told } from '../../events/state';
 import { insist, Refusal, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { joinTeams } from '../checkout/joining';
@@ -9,12 +10,15 @@ import { type Intent, providerOf } from '../checkout/provider';
 import { demoInvoices } from './demo';
 
 /** With a change of these, nobody may agree any more to a payment about which a bank still asks. */
-const ends: (keyof Invoice)[] = ['amount', 'currency', 'paidTimestamp', 'deletedTimestamp'];
+const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'deletedTimestamp'];
+
+/** What somebody was asked to pay, as the club keeps it. `billsFor` says who may see it. */
+export type KeptInvoice = Unseen<Invoice>;
 
 /** How far a payment is. None of it says what is owed, or that it is paid. */
 type Progress = Partial<
   Pick<
-    Invoice,
+    KeptInvoice,
     | 'goCardlessStatus'
     | 'goCardlessMandateId'
     | 'stripeTransactionId'
@@ -31,11 +35,11 @@ type Progress = Partial<
 
 /** What a club's members were asked to pay. Only the ledger writes it: all others get copies. */
 export class Ledger {
-  private readonly standing: Invoice[];
+  private readonly standing: KeptInvoice[];
   /** Those that only a monthly payment takes: in no list of what is due. */
-  private readonly monthly: Invoice[] = [];
+  private readonly monthly: KeptInvoice[] = [];
   /** Those that the club took back. */
-  private readonly deleted: Invoice[] = [];
+  private readonly deleted: KeptInvoice[] = [];
   private lastEdit = 0;
 
   constructor(
@@ -46,7 +50,7 @@ export class Ledger {
   }
 
   /** All that stand, as the app gets them. */
-  live(test: (invoice: Invoice) => boolean = () => true): Invoice[] {
+  live(test: (invoice: KeptInvoice) => boolean = () => true): KeptInvoice[] {
     return this.standing
       .filter(test)
       .map((invoice) => this.show(invoice))
@@ -54,36 +58,46 @@ export class Ledger {
   }
 
   /** With the deleted ones. */
-  changedSince(time: number, test: (invoice: Invoice) => boolean): Invoice[] {
+  changedSince(time: number, test: (invoice: KeptInvoice) => boolean): KeptInvoice[] {
     return [...this.standing, ...this.deleted]
       .filter((invoice) => invoice.editedTimestamp >= time && test(invoice))
       .map((invoice) => this.show(invoice));
   }
 
-  find(stripeInvoiceId: number): Invoice {
+  find(stripeInvoiceId: number): KeptInvoice {
     return this.show(this.record(stripeInvoiceId));
   }
 
+  /** One that stands. */
+  known(stripeInvoiceId: number): KeptInvoice | undefined {
+    const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
+    return invoice && this.show(invoice);
+  }
+
   /** Also when it was deleted since. */
-  latest(stripeInvoiceId: number): Invoice | undefined {
+  latest(stripeInvoiceId: number): KeptInvoice | undefined {
     const known = [...this.all(), ...this.deleted].find((one) => one.stripeInvoiceId === stripeInvoiceId);
     return known && this.show(known);
   }
 
   /** All instalments of the same thing, the first one first. */
-  planOf({ stripeInvoiceId, firstInstalmentInvoiceId }: Invoice): Invoice[] {
+  planOf({ stripeInvoiceId, firstInstalmentInvoiceId }: KeptInvoice): KeptInvoice[] {
     const first = firstInstalmentInvoiceId || stripeInvoiceId;
     return this.live((one) => one.stripeInvoiceId === first || one.firstInstalmentInvoiceId === first);
   }
 
-  add(invoices: Invoice[], { monthly = false } = {}): Invoice[] {
+  add(invoices: KeptInvoice[], { monthly = false } = {}): KeptInvoice[] {
     const editedTimestamp = this.now();
     const list = monthly ? this.monthly : this.standing;
     list.push(...invoices.map((invoice) => ({ ...invoice, editedTimestamp })));
     return invoices.map(({ stripeInvoiceId }) => this.find(stripeInvoiceId));
   }
 
-  change(stripeInvoiceId: number, fields: Partial<Invoice>, { userId }: Pick<Session, 'userId'>): Invoice {
+  change(
+    stripeInvoiceId: number,
+    fields: Partial<KeptInvoice>,
+    { userId }: Pick<Session, 'userId'>,
+  ): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) this.endPayment(invoice);
     Object.assign(invoice, fields, { amendById: userId, editedTimestamp: this.now() });
@@ -99,14 +113,14 @@ export class Ledger {
   }
 
   /** Notes what became of a payment before it is there. */
-  note(stripeInvoiceId: number, progress: Progress): Invoice {
+  note(stripeInvoiceId: number, progress: Progress): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     Object.assign(invoice, progress, { editedTimestamp: this.now() });
     return this.show(invoice);
   }
 
   /** From now on a bank collects it from somebody's account, which takes some days. */
-  collect(stripeInvoiceId: number, goCardlessMandateId: number, paidById: number): Invoice {
+  collect(stripeInvoiceId: number, goCardlessMandateId: number, paidById: number): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     this.endPayment(invoice);
     const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
@@ -116,7 +130,7 @@ export class Ledger {
   }
 
   /** Marks all that was paid with a payment which the provider has. A second time it changes nothing. */
-  settle(payment: Intent): Invoice[] {
+  settle(payment: Intent): KeptInvoice[] {
     insist(payment.status === 'succeeded', 'The bank has not agreed to this payment');
     const invoices = this.all().filter(({ stripeTransactionId }) => stripeTransactionId === payment.id);
     const open = invoices.filter(({ paidTimestamp }) => paidTimestamp < 1);
@@ -145,7 +159,7 @@ export class Ledger {
   }
 
   /** Nobody may agree any more to what a bank still asks about; what it has agreed to is paid. */
-  endPayment({ stripeTransactionId = '' }: Pick<Invoice, 'stripeTransactionId'>): void {
+  endPayment({ stripeTransactionId = '' }: Pick<KeptInvoice, 'stripeTransactionId'>): void {
     const payment = providerOf(this.world).giveUp(stripeTransactionId);
     if (!payment) return;
     if (payment.status === 'succeeded') {
@@ -159,11 +173,11 @@ export class Ledger {
     }
   }
 
-  private all(): Invoice[] {
+  private all(): KeptInvoice[] {
     return [...this.standing, ...this.monthly];
   }
 
-  private record(stripeInvoiceId: number): Invoice {
+  private record(stripeInvoiceId: number): KeptInvoice {
     const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
     insist(invoice, 'There is no such invoice');
     return invoice;
@@ -175,14 +189,15 @@ export class Ledger {
     return this.lastEdit;
   }
 
-  private show(invoice: Invoice): Invoice {
+  private show(invoice: KeptInvoice): KeptInvoice {
     const event = eventsOf(this.world)(this.club).get(invoice.eventFixtureId);
-    return { ...invoice, invoiceEvent: event ?? null };
+    // What its managers note is for who is invited.
+    return { ...invoice, invoiceEvent: event ? { ...told(event), notes: '' } : null };
   }
 }
 
 /** What is taken for some of them at once, less the credits among them. */
-export function totalOf(invoices: readonly Invoice[]): { amount: number; currency: string } {
+export function totalOf(invoices: readonly KeptInvoice[]): { amount: number; currency: string } {
   const [currency = '', ...others] = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
   insist(!others.length, 'These are in different currencies. Please pay them one by one.');
   return { amount: sumOf(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
@@ -199,18 +214,21 @@ export const ledgerOf = areaState((world) => {
 });
 
 /** Somebody is charged at the moment, or already was. */
-export const isUnderWay = (invoice: Invoice) => !!invoice.inProgress || isCollected(invoice);
+export const isUnderWay = (invoice: KeptInvoice) => !!invoice.inProgress || isCollected(invoice);
 
-export const isOpen = (invoice: Invoice) => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
+export const isOpen = (invoice: KeptInvoice) => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
 
 /** It stands for a place, a membership or a thing that somebody has or will have. */
-export const counts = (invoice: Invoice) => isPaid(invoice) || invoice.paidTimestamp === -1;
+export const counts = (invoice: KeptInvoice) => isPaid(invoice) || invoice.paidTimestamp === -1;
 
-export const kindOf = ({ invoiceProducts }: Pick<Invoice, 'invoiceProducts'>) =>
+export const kindOf = ({ invoiceProducts }: Pick<KeptInvoice, 'invoiceProducts'>) =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
 
 /** Parents pay for their children, so who pays isn't always who has it. */
-export const isForMember = ({ stripeInvoiceItems, userAccountId: payer }: Invoice, userAccountId: number) =>
+export const isForMember = (
+  { stripeInvoiceItems, userAccountId: payer }: KeptInvoice,
+  userAccountId: number,
+) =>
   stripeInvoiceItems.length
     ? stripeInvoiceItems.some((item) => item.userAccountId === userAccountId)
     : payer === userAccountId;

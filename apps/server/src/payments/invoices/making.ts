@@ -1,39 +1,49 @@
 import { taxIn } from '@common/invoices';
 import { sumOf } from '@common/money';
-import type {
-  CreateInvoicesRequest,
-  Invoice,
-  InvoiceItem,
-  InvoiceProduct,
-} from '@common/wire/payments/invoices';
+import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
-import { insist, type Session } from '../../handlers';
+import { isNone } from '../../doors';
+import { event as eventDoor } from '../../events/doors';
+import type { Named, Session } from '../../handlers';
 import type { World } from '../../world';
-import { type Line, offered } from '../products/offer';
-import { ledgerOf } from './ledger';
+import { payer as payerDoor } from '../doors';
+import { offered, type Line, type Wished } from '../products/offer';
+import { ledgerOf, type KeptInvoice } from './ledger';
 import { insistPlaces } from './places';
 import { mayAsk } from './rights';
 import { tellPayer } from './telling';
+
+type Wish = Omit<CreateInvoicesRequest, 'targetUserAccountId' | 'eventFixtureId' | 'invoiceItems'> & {
+  targetUserAccountId: Named | number;
+  eventFixtureId: Named | number;
+  invoiceItems: readonly Wished[];
+};
 
 /**
  * Asks a member to pay: one invoice, or one for each instalment. `byEvent` is for who has proved already that they may, as
  * the managers of an event.
  */
-export function createInvoices(wish: CreateInvoicesRequest, session: Session, byEvent = false): Invoice[] {
+export function createInvoices(wish: Wish, session: Session, byEvent = false): KeptInvoice[] {
   const { world, club } = session;
-  const { targetUserAccountId: payer, eventFixtureId, sendNotification } = wish;
-  insist(wish.invoiceItems.length && world.membership(club, payer), 'There is no such member');
-  const lines = offered(wish.invoiceItems, { payer, eventFixtureId, byEvent }, session);
-  if (eventFixtureId > 0) insistPlaces(eventFixtureId, lines, session);
+  const { eventFixtureId: named, sendNotification } = wish;
+  const { userAccountId: payer } = payerDoor(session, wish.targetUserAccountId, 'see');
+  const event = isNone(named) ? undefined : eventDoor(session, named, 'see');
+  const lines = offered(wish.invoiceItems, { payer, event, byEvent }, session);
+  if (event) insistPlaces(event, lines, session);
+  const { eventFixtureId = -1 } = event ?? {};
 
-  const invoices = ledgerOf(world)(club).add(plan(wish, lines, session));
+  const invoices = ledgerOf(world)(club).add(plan({ ...wish, payer, eventFixtureId }, lines, session));
   if (sendNotification) tellPayer(invoices, session);
   return invoices;
 }
 
 /** One invoice for each instalment, with ids that count on. */
-function plan(wish: CreateInvoicesRequest, lines: [Line, ...Line[]], session: Session): Invoice[] {
-  const { eventFixtureId, description, targetUserAccountId: userAccountId } = wish;
+function plan(
+  wish: Wish & { payer: number; eventFixtureId: number },
+  lines: [Line, ...Line[]],
+  session: Session,
+): KeptInvoice[] {
+  const { eventFixtureId, description, payer: userAccountId } = wish;
   const [{ product }] = lines;
   const count = Math.max(
     ...lines.map(({ stripeInvoiceProduct: { instalmentCount = 1 } }) => instalmentCount),
@@ -66,7 +76,7 @@ export const nextInvoiceId = (world: World) => 900_000 + world.nextId('invoice')
 export function blankInvoice(
   { userId, clubRecord }: Pick<Session, 'userId' | 'clubRecord'>,
   id: number,
-): Invoice {
+): KeptInvoice {
   const time = Date.now();
   return {
     ...{ stripeInvoiceId: id, reference: `M${id}`, userAccountId: 0, creatorId: userId, description: '' },
@@ -74,12 +84,13 @@ export function blankInvoice(
     ...{ paymentType: null, goCardlessStatus: null, paidTimestamp: -1, refundedTimestamp: -1 },
     ...{ paymentDueTimestamp: time, createdTimestamp: time, editedTimestamp: time, clubSeasonId: -1 },
     ...{ eventFixtureId: -1, firstInstalmentInvoiceId: 0, deferred: 0, deferredById: 0, overdueScanned: 0 },
+    unseen: true,
     ...{ deletedTimestamp: -1, invoiceProducts: [], stripeInvoiceItems: [] },
   };
 }
 
 /** What one instalment asks. Who asks for nothing is paid at once. */
-export function amounts(items: InvoiceItem[], instalment = 0): Partial<Invoice> {
+export function amounts(items: InvoiceItem[], instalment = 0): Partial<KeptInvoice> {
   const prices = items
     .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct)
     .filter(({ instalmentCount = 1 }) => instalment < instalmentCount);

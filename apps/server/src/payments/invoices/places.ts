@@ -1,10 +1,10 @@
 import { isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
-import type { Invoice, InvoiceItem } from '@common/wire/payments/invoices';
-import { eventsOf } from '../../events/state';
+import type { InvoiceItem } from '@common/wire/payments/invoices';
+import { eventsOf, type KeptEvent } from '../../events/state';
 import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
-import { isUnderWay, kindOf, ledgerOf } from './ledger';
+import { isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 
 /** So long a place is kept for somebody whom a bank still asks. */
 const HELD = 15 * 60_000;
@@ -14,17 +14,17 @@ type Place = Pick<Session, 'world' | 'club'>;
 const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
   stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
 
-const ticketsIn = (invoices: readonly Pick<Invoice, 'stripeInvoiceItems'>[]) =>
+const ticketsIn = (invoices: readonly Pick<KeptInvoice, 'stripeInvoiceItems'>[]) =>
   invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
 
 /** The places that are paid for with these invoices, or about to be. */
-export const placesIn = (invoices: readonly Invoice[], at: Place): number =>
+export const placesIn = (invoices: readonly KeptInvoice[], at: Place): number =>
   ticketsIn(invoices.filter((invoice) => isTaken(invoice, at)));
 
 export const spacesTaken = (eventFixtureId: number, at: Place): number =>
   placesIn(invoicesOf(eventFixtureId, at), at);
 
-function isTaken(invoice: Invoice, { world }: Place): boolean {
+function isTaken(invoice: KeptInvoice, { world }: Place): boolean {
   if (isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED') return true;
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
@@ -60,8 +60,8 @@ const invoicesOf = (eventFixtureId: number, { world, club }: Place) =>
   ledgerOf(world)(club).live((invoice) => invoice.eventFixtureId === eventFixtureId);
 
 /** Sells no more tickets than there are. Who hasn't paid yet keeps nobody out. */
-export function insistPlaces(eventFixtureId: number, lines: readonly InvoiceItem[], at: Place): void {
-  const { spacesAvailable = 0 } = eventsOf(at.world)(at.club).get(eventFixtureId) ?? {};
+export function insistPlaces(event: KeptEvent, lines: readonly InvoiceItem[], at: Place): void {
+  const { eventFixtureId, spacesAvailable = 0 } = event;
   const wanted = lines.filter(isTicket).length;
   if (!wanted || spacesAvailable < 1) return;
   const taken = spacesTaken(eventFixtureId, at);
@@ -69,7 +69,7 @@ export function insistPlaces(eventFixtureId: number, lines: readonly InvoiceItem
 }
 
 /** The same when they are paid. Whoever let their bank wait for too long has to begin again. */
-export function takePlaces(invoices: readonly Invoice[], at: Place): void {
+export function takePlaces(invoices: readonly KeptInvoice[], at: Place): void {
   const { world, club } = at;
   const paying = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   for (const id of new Set(invoices.map(({ eventFixtureId }) => eventFixtureId))) {

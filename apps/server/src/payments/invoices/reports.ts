@@ -2,38 +2,38 @@ import { amountAsked, isCredit, isPaid, isReceived, isWaived } from '@common/inv
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
-import type {
-  EventFeeSummary,
-  Invoice,
-  InvoiceFilter,
-  InvoicesMethods,
-} from '@common/wire/payments/invoices';
+import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
+import { team } from '../../contacts/doors';
+import { isIt } from '../../doors';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
-import { allow, type Handlers, insist, type Session } from '../../handlers';
-import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
+import { allow, insist, type Fields, type Guarded, type Named, type Session } from '../../handlers';
+import { isOfSeason } from '../doors';
+import { counts, isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { placesIn, soldPlaces, spacesTaken } from './places';
-import { collectsAt, collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
+import { billsFor, collectsAt, collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
 
-export const reportHandlers: Handlers<InvoicesMethods> = {
-  invoiceReport: (filter, session) => ({ stripeInvoices: report(filter, session) }),
+export const reportHandlers: Guarded<InvoicesMethods> = {
+  invoiceReport: (filter, session) => ({ stripeInvoices: billsFor(session)(report(filter, session)) }),
   deferredCollections: (filter, session) => ({
-    stripeInvoices: report(filter, session).filter(({ deferred = 0 }) => deferred > 0),
+    stripeInvoices: billsFor(session)(report(filter, session)).filter(({ deferred = 0 }) => deferred > 0),
   }),
 
   getMembershipInvoiceReport: allow('waiting', ({ clubSeasonId, syncTimestamp = -1 }, session) => {
     const isSeen = seenBy(session);
-    const isAsked = (invoice: Invoice) =>
-      invoice.clubSeasonId === clubSeasonId && kindOf(invoice) === ProductType.Membership && isSeen(invoice);
+    const isAsked = (invoice: KeptInvoice) =>
+      isIt(clubSeasonId, invoice.clubSeasonId) &&
+      kindOf(invoice) === ProductType.Membership &&
+      isSeen(invoice);
     const ledger = ledgerOf(session.world)(session.club);
-    return {
-      stripeInvoices: syncTimestamp > 0 ? ledger.changedSince(syncTimestamp, isAsked) : ledger.live(isAsked),
-    };
+    const found = syncTimestamp > 0 ? ledger.changedSince(syncTimestamp, isAsked) : ledger.live(isAsked);
+    return { stripeInvoices: billsFor(session)(found) };
   }),
 
-  getEventInvoiceSummary: ({ eventFixtureId }, session) => {
+  getEventInvoiceSummary: ({ eventFixtureId: named }, session) => {
     const view = new EventView(session);
-    const event = view.find(eventFixtureId);
+    const event = view.find(named);
+    const { eventFixtureId } = event;
     const mayKnow = collectsAt(view, event, session);
     const invoices = ledgerOf(session.world)(session.club).live(
       (invoice) =>
@@ -44,11 +44,11 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     // What was refunded is among the paid ones, but pays for nobody.
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
     const owing = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
-    const payers = (list: Invoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
+    const payers = (list: KeptInvoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
     const asked = invoices.filter((invoice) => counts(invoice) && !isWaived(invoice));
     const summary = {
-      ...{ paidUserAccountIds: payers(paid.filter(isPaid)), paidInvoices: paid },
-      ...{ owingUserAccountIds: payers(owing), owingInvoices: owing },
+      ...{ paidUserAccountIds: payers(paid.filter(isPaid)), paidInvoices: billsFor(session)(paid) },
+      ...{ owingUserAccountIds: payers(owing), owingInvoices: billsFor(session)(owing) },
       totalInvoiced: total(asked),
       totalFinesInvoiced: total(asked.filter(isFine)),
       totalPending: total(owing.filter(isUnderWay)),
@@ -74,22 +74,23 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
 
 const ticketed = (eventType?: EventType): EventType[] => (eventType ? [eventType] : ['Training', 'Social']);
 
-function managed(filter: { clubSeasonId: number; contactLabelIds: number[] }, session: Session) {
-  const { contactLabelIds, clubSeasonId } = filter;
-  const isAllowed = contactLabelIds.every((id) => collectsFor(session, id));
-  insist(isAllowed && contactLabelIds.length, 'Only managers of the team can see this');
+function managed(filter: Pick<FeeFilter, 'clubSeasonId' | 'contactLabelIds'>, session: Session) {
+  const { contactLabelIds = [], clubSeasonId } = filter;
+  const teams = contactLabelIds.map((id) => team(session, id, 'see').teamId);
+  const isAllowed = teams.every((id) => collectsFor(session, id));
+  insist(isAllowed && teams.length, 'Only managers of the team can see this');
   return { contactLabelIds, clubSeasonId };
 }
 
-function report(filter: InvoiceFilter, session: Session): Invoice[] {
+function report(filter: Fields<InvoiceFilter>, session: Session): KeptInvoice[] {
   const isShown = reportedTo(session);
-  const { clubSeasonId = -1, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
+  const { clubSeasonId, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
   const time = timeOf[filter.invoiceSearchField?.toUpperCase() ?? 'CREATED'] ?? timeOf['CREATED']!;
   return ledgerOf(session.world)(session.club).live((invoice) => {
     const at = time(invoice);
     return (
-      (clubSeasonId === -1 || invoice.clubSeasonId === clubSeasonId) &&
-      (!kinds.length || kinds.includes(kindOf(invoice))) &&
+      isOfSeason(clubSeasonId, invoice) &&
+      (!kinds.length || kinds.some((kind) => isIt(kind, kindOf(invoice)))) &&
       isShown(invoice) &&
       at > 0 &&
       (startDate === -1 || at >= startDate) &&
@@ -98,18 +99,18 @@ function report(filter: InvoiceFilter, session: Session): Invoice[] {
   });
 }
 
-const timeOf: Record<string, (invoice: Invoice) => number> = {
+const timeOf: Record<string, (invoice: KeptInvoice) => number> = {
   CREATED: ({ createdTimestamp }) => createdTimestamp,
   PAID: ({ paidTimestamp }) => paidTimestamp,
   DUE: ({ paymentDueTimestamp }) => paymentDueTimestamp,
 };
 
-const isFine = (invoice: Invoice) => kindOf(invoice) === ProductType.Fine;
-const total = (invoices: Invoice[]) => sumOf(invoices.map(amountAsked));
+const isFine = (invoice: KeptInvoice) => kindOf(invoice) === ProductType.Fine;
+const total = (invoices: KeptInvoice[]) => sumOf(invoices.map(amountAsked));
 
 interface FeeFilter {
-  clubSeasonId: number;
-  contactLabelIds?: number[];
+  clubSeasonId: Named;
+  contactLabelIds?: Named[];
   eventTypes: EventType[];
   startDate?: number;
   endDate?: number;
@@ -119,18 +120,19 @@ interface FeeFilter {
 function feeRows(
   filter: FeeFilter,
   session: Session,
-  isShown: (invoice: Invoice) => boolean = () => true,
+  isShown: (invoice: KeptInvoice) => boolean = () => true,
 ): EventFeeSummary[] {
   const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
-  const teamOf = teamsFor(session, new Set(withThoseBelow(session, contactLabelIds)));
-  const rows = new Map<string, { event: EventFixture; teamId: number; invoices: Invoice[] }>();
+  const teams = contactLabelIds.map((id) => team(session, id, 'see').teamId);
+  const teamOf = teamsFor(session, new Set(withThoseBelow(session, teams)));
+  const rows = new Map<string, { event: EventFixture; teamId: number; invoices: KeptInvoice[] }>();
   const found = ledgerOf(session.world)(session.club).live(
     (invoice) =>
       invoice.eventFixtureId > 0 &&
       !isCredit(invoice) &&
       counts(invoice) &&
       isShown(invoice) &&
-      (clubSeasonId === -1 || invoice.clubSeasonId === clubSeasonId),
+      isOfSeason(clubSeasonId, invoice),
   );
   for (const invoice of found) {
     const event = invoice.invoiceEvent;
@@ -165,7 +167,7 @@ function teamsFor(session: Session, asked: ReadonlySet<number>) {
     below.set(label, known);
     return known;
   };
-  return ({ userAccountId }: Invoice, { contactLabelIds }: EventFixture): number | undefined => {
+  return ({ userAccountId }: KeptInvoice, { contactLabelIds }: EventFixture): number | undefined => {
     const teams = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
     const own =
       contactLabelIds.find((id) => teams.includes(id)) ??
@@ -177,15 +179,20 @@ function teamsFor(session: Session, asked: ReadonlySet<number>) {
   };
 }
 
-function feeRow(event: EventFixture, teamId: number, invoices: Invoice[], session: Session): EventFeeSummary {
+function feeRow(
+  event: EventFixture,
+  teamId: number,
+  invoices: KeptInvoice[],
+  session: Session,
+): EventFeeSummary {
   // What a credit settled holds a place, but nobody paid it, and nobody owes it.
   const asked = invoices.filter((invoice) => !isWaived(invoice));
   const fines = asked.filter(isFine);
   const paid = asked.filter(isReceived);
   const owing = asked.filter((invoice) => !isPaid(invoice));
-  const isAuthed = (invoice: Invoice) => isPaid(invoice) || isUnderWay(invoice);
-  const isOut = (invoice: Invoice) => !isAuthed(invoice);
-  const taken = (...types: Invoice['paymentType'][]) =>
+  const isAuthed = (invoice: KeptInvoice) => isPaid(invoice) || isUnderWay(invoice);
+  const isOut = (invoice: KeptInvoice) => !isAuthed(invoice);
+  const taken = (...types: KeptInvoice['paymentType'][]) =>
     total(paid.filter(({ paymentType }) => types.includes(paymentType)));
   return {
     event,

@@ -1,10 +1,10 @@
 import { treasurerLabelIds } from '@common/members';
-import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { View } from '../../contacts/records';
-import { eventsOf, withThoseBelow } from '../../events/state';
+import { eventsOf, withThoseBelow, type KeptEvent } from '../../events/state';
 import { EventView } from '../../events/view';
 import { insist, type Session } from '../../handlers';
+import type { KeptInvoice } from './ledger';
 
 /**
  * Treasurers ask everybody for money, managers those on their teams. An administrator who is kept from the club's money
@@ -32,17 +32,28 @@ export function mayAskFor(session: Session, payer: number, people: readonly numb
 }
 
 /** Who collects what an invoice asks: of its people, or at its event. */
-export function mayCollect(session: Session, invoice: Invoice): boolean {
+export function mayCollect(session: Session, invoice: KeptInvoice): boolean {
   if (session.treasurer) return true;
   const { userAccountId: payer, stripeInvoiceItems, eventFixtureId } = invoice;
   const people = stripeInvoiceItems.map((item) => (item.userAccountId > 0 ? item.userAccountId : payer));
   if ((people.length ? people : [payer]).every((id) => collectsFrom(session, id))) return true;
+  return collectsAtEvent(session, eventFixtureId);
+}
+
+const collecting = new WeakMap<Session, Map<number, boolean>>();
+
+function collectsAtEvent(session: Session, eventFixtureId: number): boolean {
   const event = eventsOf(session.world)(session.club).get(eventFixtureId);
-  return !!event && collectsAt(new EventView(session), event, session);
+  if (!event) return false;
+  const known = collecting.get(session) ?? new Map<number, boolean>();
+  collecting.set(session, known);
+  const isTheirs = known.get(eventFixtureId) ?? collectsAt(new EventView(session), event, session);
+  known.set(eventFixtureId, isTheirs);
+  return isTheirs;
 }
 
 /** Managers of an event, unless they are kept from the club's money and it isn't that of a team of their own. */
-export function collectsAt(view: EventView, event: EventFixture, session: Session): boolean {
+export function collectsAt(view: EventView, event: KeptEvent, session: Session): boolean {
   const isTold = !session.member.noPayments || event.contactLabelIds.some((id) => collectsFor(session, id));
   return session.treasurer || (isTold && view.manages(event));
 }
@@ -80,7 +91,7 @@ function inOwnSections(session: Session): Set<number> {
 }
 
 /** What reports show: treasurers all, and those of a section what its members were asked. */
-export function reportedTo(session: Session): (invoice: Invoice) => boolean {
+export function reportedTo(session: Session): (invoice: KeptInvoice) => boolean {
   if (session.treasurer) return () => true;
   const members = session.member.noPayments ? new Set<number>() : inOwnSections(session);
   insist(members.size, 'Only treasurers can do this');
@@ -90,7 +101,7 @@ export function reportedTo(session: Session): (invoice: Invoice) => boolean {
 /** Parents pay for their children, so who pays isn't always who has it. */
 const isForSome =
   (members: Pick<ReadonlySet<number>, 'has'>) =>
-  ({ userAccountId, stripeInvoiceItems }: Invoice): boolean =>
+  ({ userAccountId, stripeInvoiceItems }: KeptInvoice): boolean =>
     stripeInvoiceItems.length
       ? stripeInvoiceItems.some((item) =>
           members.has(item.userAccountId > 0 ? item.userAccountId : userAccountId),
@@ -98,7 +109,7 @@ const isForSome =
       : members.has(userAccountId);
 
 /** The same of who looks after a team, with what their own family was asked. */
-export function seenBy(session: Session): (invoice: Invoice) => boolean {
+export function seenBy(session: Session): (invoice: KeptInvoice) => boolean {
   if (session.treasurer) return () => true;
   const people = new Map<number, boolean>();
   const isSeen = (id: number) => {
@@ -110,13 +121,37 @@ export function seenBy(session: Session): (invoice: Invoice) => boolean {
   return (invoice) => session.speaksFor(invoice.userAccountId) || isForThem(invoice);
 }
 
+/** What may be sent of some invoices: those that somebody pays, has or collects. */
+export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) => Invoice[] {
+  const isSeen = seenBy(session);
+  return (invoices) =>
+    invoices
+      .filter(
+        (one) => isSeen(one) || concernsFamily(one, session) || collectsAtEvent(session, one.eventFixtureId),
+      )
+      .map(({ unseen, ...invoice }) => {
+        void unseen;
+        return invoice;
+      });
+}
+
+export function billFor(session: Session, kept: KeptInvoice): Invoice {
+  const [invoice] = billsFor(session)([kept]);
+  insist(invoice, 'There is no such invoice');
+  return invoice;
+}
+
+/** One invoice: who pays it, whom it is for, and who collects it. */
+export const seesInvoice = (session: Session, invoice: KeptInvoice): boolean =>
+  seenBy(session)(invoice) || concernsFamily(invoice, session) || mayCollect(session, invoice);
+
 export function insistTreasurer(session: Session): void {
   insist(session.treasurer, 'Only treasurers can do this');
 }
 
 /** Whether the person or their children are charged or covered: either parent may have paid for a child. */
 export function concernsFamily(
-  { userAccountId, stripeInvoiceItems }: Pick<Invoice, 'userAccountId' | 'stripeInvoiceItems'>,
+  { userAccountId, stripeInvoiceItems }: Pick<KeptInvoice, 'userAccountId' | 'stripeInvoiceItems'>,
   session: Session,
 ): boolean {
   const people = [userAccountId, ...stripeInvoiceItems.map((item) => item.userAccountId)];

@@ -1,14 +1,14 @@
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
-import type { Invoice } from '@common/wire/payments/invoices';
 import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
 import { readersOf, Wording } from '../../letters';
+import type { KeptInvoice } from './ledger';
 import { billLetter } from './letters';
 
 /** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
-export function tellPayer(invoices: readonly Invoice[], session: Session): void {
+export function tellPayer(invoices: readonly KeptInvoice[], session: Session): void {
   const { world, club, clubRecord, userId } = session;
   const [first] = invoices;
   const payer = first && world.personIn(club, first.userAccountId);
@@ -38,5 +38,5 @@ export function tellPayer(invoices: readonly Invoice[], session: Session): void 
   }
 }
 
-export const whatFor = ({ invoiceProducts, description }: Invoice): string =>
+export const whatFor = ({ invoiceProducts, description }: KeptInvoice): string =>
   invoiceProducts.map(({ title }) => title).join(', ') || description;

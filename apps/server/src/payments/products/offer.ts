@@ -3,11 +3,13 @@ import { isArchived, isOnSale } from '@common/invoices';
 import { ageOf } from '@common/members';
 import { isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { CreateInvoicesRequest, InvoiceItem } from '@common/wire/payments/invoices';
+import type { EventFixture } from '@common/wire/events';
+import type { InvoiceItem } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
+import { isNone } from '../../doors';
 import { withThoseBelow } from '../../events/state';
-import { EventView } from '../../events/view';
-import { insist, type Session } from '../../handlers';
+import { insist, type Named, type Session } from '../../handlers';
+import { payer as payerDoor, price as priceDoor } from '../doors';
 import { mayAskFor } from '../invoices/rights';
 import { invoicedProduct, isLive, shopOf } from './shop';
 
@@ -20,11 +22,22 @@ export interface Line extends InvoiceItem {
   price: Product | Concession;
 }
 
+/** As somebody asks for it, or as an invoice that is there already has it. */
+export interface Wished {
+  stripeInvoiceProductId: Named | number;
+  /** 0 or less for a guest. */
+  userAccountId: Named | number;
+  notes: string;
+  amount?: number;
+}
+
+type SellingEvent = Pick<EventFixture, 'stripeProductIds' | 'deletedDate'>;
+
 interface Sale {
   /** Who pays. */
   payer: number;
-  /** At which it is sold; none below 1. */
-  eventFixtureId: number;
+  /** At which it is sold. */
+  event?: SellingEvent;
   /** Of the invoice that asks for it from now on. */
   clubSeasonId?: number;
   /** Who manages the event asks those whom it has invited. */
@@ -35,40 +48,33 @@ interface Sale {
  * The only way to a price: what the club sells to these people, and lets who asks buy or ask for. Who collects the
  * club's money asks its members for it, and members buy for their family.
  */
-export function offered(
-  items: CreateInvoicesRequest['invoiceItems'],
-  sale: Sale,
-  session: Session,
-): [Line, ...Line[]] {
+export function offered(items: readonly Wished[], sale: Sale, session: Session): [Line, ...Line[]] {
   const [first, ...others] = items.map((item) => lineOf(item, session));
   insist(first, 'There is nothing to pay');
   const lines: [Line, ...Line[]] = [first, ...others];
   const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
   insist(session.treasurer || isFree, 'Only treasurers assign this');
-  const { payer, eventFixtureId, clubSeasonId, byEvent = false } = sale;
+  const { payer, event, clubSeasonId, byEvent = false } = sale;
   const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   const isAsked = byEvent || mayAskFor(session, payer, people);
   if (!isAsked) insist(session.speaksFor(payer), 'You may not ask this member to pay');
   for (const line of lines) {
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
     insist(session.treasurer || isSame, 'This is of another season');
-    if (eventFixtureId > 0) insistAtEvent(line, eventFixtureId, isAsked, session);
+    if (event) insistAtEvent(line, event, isAsked);
     if (!isAsked) insistMayBuy(line, clubSeasonId, session);
   }
   return lines;
 }
 
 function lineOf(
-  { stripeInvoiceProductId, userAccountId, notes, amount }: CreateInvoicesRequest['invoiceItems'][number],
-  { world, club }: Session,
+  { stripeInvoiceProductId, userAccountId: named, notes, amount }: Wished,
+  session: Session,
 ): Line {
-  const found = shopOf(world)(club).priced(stripeInvoiceProductId);
-  const price = found?.concession ?? found?.product;
-  insist(
-    found && price && isLive(found.product) && isLive(price),
-    'The club does not sell this at this price',
-  );
-  insist(userAccountId <= 0 || world.membership(club, userAccountId), 'There is no such member');
+  const found = priceDoor(session, stripeInvoiceProductId, 'see');
+  const price = found.concession ?? found.product;
+  insist(isLive(found.product) && isLive(price), 'The club does not sell this at this price');
+  const userAccountId = isNone(named) ? 0 : payerDoor(session, named, 'see').userAccountId;
   const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
   if (freeAmount.includes(found.product.stripeProductTypeId)) {
     const asked = amount || stripeInvoiceProduct.cost;
@@ -80,9 +86,7 @@ function lineOf(
 }
 
 /** Members buy what the event sells, and others ask only for what is sold at events. */
-function insistAtEvent({ product }: Line, eventFixtureId: number, isAsked: boolean, session: Session): void {
-  insist(!session.member.waiting, 'There is no such event');
-  const event = new EventView(session).find(eventFixtureId);
+function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
   insist(isLiveEvent(event), 'This event was deleted');
   insist(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
   const isSold = event.stripeProductIds?.includes(product.stripeProductId);

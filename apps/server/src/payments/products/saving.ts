@@ -1,11 +1,15 @@
 import { isPrice } from '@common/money';
+import type { ClubMedia } from '@common/wire/media';
 import type { Concession, Price, Product, SentConcession, SentProduct } from '@common/wire/payments/products';
-import type { Request } from '@common/wire/wire';
-import { insist } from '../../handlers';
+import { productWriters } from '@common/writers';
+import { isIt, isNone } from '../../doors';
+import { type Asked, type Fields, insist, type Named, type Session } from '../../handlers';
 import { mediaOf } from '../../shared/media';
+import { writable } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
+import { product as productDoor } from '../doors';
 import { productTypes } from './demo';
-import { invoicedProduct, type Shop } from './shop';
+import { invoicedProduct, type Shop, shopOf } from './shop';
 
 /** Each is an invoice of its own. */
 const MOST_INSTALMENTS = 60;
@@ -13,10 +17,10 @@ const MOST_INSTALMENTS = 60;
 /** In the words of the database, by which the app tells the reasons apart. */
 const titleTaken = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
-export function saveProduct(shop: Shop, request: Request<'saveStripeProduct'>): Product {
+export function saveProduct(request: Asked<'saveStripeProduct'>, session: Session): Product {
   const { stripeProduct: sent, concessions, clubMediaIds } = request;
-  const known = shop.products.get(sent.stripeProductId ?? -1);
-  insist(known || !((sent.stripeProductId ?? -1) > 0), 'There is no such product');
+  const shop = shopOf(session.world)(session.club);
+  const known = isNone(sent.stripeProductId) ? undefined : productDoor(session, sent.stripeProductId, 'see');
   const before = known ?? blankProduct(shop);
   const product: Product = { ...before, ...changed(sent), title: (sent.title ?? before.title).trim() };
   product.costCash = sent.costCash ?? (known ? before.costCash : product.cost);
@@ -46,15 +50,21 @@ export function saveProduct(shop: Shop, request: Request<'saveStripeProduct'>): 
   const listed = new Set(rows.map(({ stripeProductId }) => stripeProductId));
   const others = before.concessionaryProducts.filter(({ stripeProductId }) => !listed.has(stripeProductId));
   product.concessionaryProducts = [...others, ...rows];
-  const media = mediaOf(shop.world);
-  const { dravoVoucherId } = shop.world.clubs.get(shop.club) ?? {};
-  product.clubMedias = clubMediaIds.flatMap((id, orderIndex) => {
-    const item = media.get(id);
-    return item?.dravoVoucherId === dravoVoucherId && item ? { ...item, orderIndex } : [];
-  });
+  product.clubMedias = picturesOf(clubMediaIds, session);
   renewPrices(shop, product, known);
   shop.products.set(product.stripeProductId, product);
   return product;
+}
+
+/** Of the club's library. */
+export function picturesOf(ids: readonly Named[], { world, clubRecord }: Session): ClubMedia[] {
+  const own = [...mediaOf(world).values()].filter(
+    ({ dravoVoucherId }) => dravoVoucherId === clubRecord.dravoVoucherId,
+  );
+  return ids.flatMap((id, orderIndex) => {
+    const item = own.find(({ clubMediaId }) => isIt(id, clubMediaId));
+    return item ? { ...item, orderIndex } : [];
+  });
 }
 
 /** The money goes to the club's own accounts, and what was sold goes on where it went as long as that is there. */
@@ -90,26 +100,18 @@ function blankProduct(shop: Shop): Product {
 }
 
 /** What the server decides is none of the app's, whatever it sends. */
-function changed({ displayname, ...sent }: SentProduct): Partial<Product> {
-  const fields: Partial<Product> = { ...sent, displayName: displayname?.trim() || null };
-  for (const own of serversOwn) delete fields[own];
-  for (const [name, value] of Object.entries(fields)) {
-    if (value === undefined) delete fields[name as keyof Product];
-  }
-  return fields;
+function changed({ displayname, ...sent }: Fields<SentProduct>): Partial<Product> {
+  const fields = { ...sent, displayName: displayname?.trim() || null } as Partial<Product>;
+  // Whoever came so far may make or change it.
+  const own = writable(fields, productWriters, () => true);
+  return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined));
 }
 
-const serversOwn = [
-  // What a club sells is in its currency.
-  ...(['currency', 'stripeProductId', 'productType', 'concessionaryProducts', 'clubMedias'] as const),
-  ...(['currentStripeInvoiceProductId', 'createdTimestamp', 'deletedTimestamp'] as const),
-];
-
-function concessionOf(shop: Shop, product: Product, sent: SentConcession): Concession {
-  const known = product.concessionaryProducts.find(
-    ({ stripeProductId }) => stripeProductId === sent.stripeProductId,
+function concessionOf(shop: Shop, product: Product, sent: Fields<SentConcession>): Concession {
+  const known = product.concessionaryProducts.find(({ stripeProductId }) =>
+    isIt(sent.stripeProductId, stripeProductId),
   );
-  insist(known || !((sent.stripeProductId ?? -1) > 0), 'There is no such concession');
+  insist(known || isNone(sent.stripeProductId), 'There is no such concession');
   const concession = known?.concession ?? typeOf(shop, sent);
   const { cost = known?.cost ?? product.cost, displayname } = sent;
   const row: Concession = {
@@ -123,7 +125,7 @@ function concessionOf(shop: Shop, product: Product, sent: SentConcession): Conce
     instalmentCost: sent.instalmentCost ?? known?.instalmentCost ?? 0,
     instalmentCostCash: sent.instalmentCostCash ?? sent.instalmentCost ?? known?.instalmentCostCash ?? 0,
     treasurerProduct: sent.treasurerProduct ?? known?.treasurerProduct ?? false,
-    boughtContactLabelIds: sent.boughtContactLabelIds ?? known?.boughtContactLabelIds,
+    boughtContactLabelIds: teamsOf(sent.boughtContactLabelIds, shop) ?? known?.boughtContactLabelIds,
     displayOptions: sent.displayOptions ?? known?.displayOptions ?? null,
     currentStripeInvoiceProductId: known?.currentStripeInvoiceProductId ?? -1,
     deletedTimestamp: known?.deletedTimestamp ?? -1,
@@ -134,10 +136,10 @@ function concessionOf(shop: Shop, product: Product, sent: SentConcession): Conce
 }
 
 /** A new type becomes the whole club's; one with the same name is taken instead. */
-function typeOf(shop: Shop, { stripeConcessionId, concessionType }: SentConcession) {
+function typeOf(shop: Shop, { stripeConcessionId, concessionType }: Fields<SentConcession>) {
   const name = concessionType?.trim();
   const known =
-    shop.concessions.get(stripeConcessionId) ??
+    [...shop.concessions.values()].find((type) => isIt(stripeConcessionId, type.stripeConcessionId)) ??
     [...shop.concessions.values()].find(
       (type) => type.concessionType === name && !((type.deleted ?? -1) > 0),
     );
@@ -147,6 +149,9 @@ function typeOf(shop: Shop, { stripeConcessionId, concessionType }: SentConcessi
   shop.concessions.set(added.stripeConcessionId, { ...added, deleted: -1 });
   return added;
 }
+
+const teamsOf = (ids: readonly Named[] | undefined, { world, club }: Shop): number[] | undefined =>
+  ids && world.teamsOf(club).flatMap(({ teamId }) => (ids.some((id) => isIt(id, teamId)) ? teamId : []));
 
 function checkPrices(price: Price) {
   const { cost, costCash, instalmentCost = 0, instalmentCostCash = 0 } = price;

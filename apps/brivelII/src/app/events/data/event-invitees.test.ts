@@ -3,7 +3,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import type { EventFixture } from '@common/wire/events';
 import type { BehaviorSubject } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { calendarOf } from '../../../../../server/src/events/state';
+import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { CompetitionsService } from './competitions.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -78,12 +78,12 @@ it('names on whose other teams a player is that day, as text', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);
   const calendar = calendarOf(device.world, 'saltmarsh');
-  const event = calendar.events.get(id) as EventFixture;
+  const event = calendar.events.get(id)!;
   const jo = device.world.personNamed('Jó Baptista').userAccountId;
   const others = [...calendar.events.values()].filter(
     (other) => other !== event && other.eventType === 'Fixture' && other.startDate === event.startDate,
   );
-  const [drafted, selected] = others as [EventFixture, EventFixture];
+  const [drafted, selected] = others as [KeptEvent, KeptEvent];
   for (const [other, place] of [
     [drafted, { draftSelection: 5, selected: -1 }],
     [selected, { draftSelection: -1, selected: 5 }],

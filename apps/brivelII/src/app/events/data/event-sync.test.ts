@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { StoreCollection } from '@app/session/data/store/schema';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { calendarOf } from '../../../../../server/src/events/state';
+import { calendarOf, type KeptEvent, told } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
@@ -29,10 +29,14 @@ function nextMatch(service: EventFixtureService): EventFixture {
 }
 
 /** Somebody else changes an event. */
-function change({ world }: Device, event: EventFixture, fields: Partial<EventFixture>): EventFixture {
+function change(
+  { world }: Device,
+  event: Pick<EventFixture, 'eventFixtureId'>,
+  fields: Partial<KeptEvent>,
+): KeptEvent {
   const { events } = calendarOf(world, 'saltmarsh');
   const changed = {
-    ...(events.get(event.eventFixtureId) as EventFixture),
+    ...events.get(event.eventFixtureId)!,
     editedDate: Date.now(),
     ...fields,
   };
@@ -69,7 +73,9 @@ it('misses no change that happened before one which came by itself', async () =>
   await vi.advanceTimersByTimeAsync(MINUTE);
   change(device, training, { kit: 'Bibs' });
   await vi.advanceTimersByTimeAsync(MINUTE);
-  device.world.push('saveEvent', 'saltmarsh', { eventFixture: change(device, match, { kit: 'Socks' }) });
+  device.world.push('saveEvent', 'saltmarsh', {
+    eventFixture: told(change(device, match, { kit: 'Socks' })),
+  });
   await vi.advanceTimersByTimeAsync(MINUTE);
   const kits = () =>
     [match, training].map(
@@ -88,6 +94,7 @@ it('finds what lies before the calendar, and keeps it on show while the app runs
   events.set(9999, {
     ...nextMatch(service),
     ...old,
+    unseen: true,
     eventFixtureId: 9999,
     matchTime: -1,
     title: 'Last season',
@@ -128,7 +135,7 @@ it('follows what others do to an event, but no older state of it, and keeps the 
   const shown = () => service.events.find((event) => event.eventFixtureId === eventFixtureId);
   const push = (fields: Partial<EventFixture>, originUuid = 'another') => {
     const eventFixture = {
-      ...(calendarOf(device.world, 'saltmarsh').events.get(eventFixtureId) as EventFixture),
+      ...told(calendarOf(device.world, 'saltmarsh').events.get(eventFixtureId)!),
       ...fields,
     };
     device.world.push('saveEvent', 'saltmarsh', { eventFixture, originUuid });
@@ -182,9 +189,9 @@ it('shares the invited people for three seconds, but never shows old ones after 
   const [someone] = invited() ?? [];
 
   const calendar = calendarOf(device.world, 'saltmarsh');
-  const event = calendar.events.get(eventFixtureId) as EventFixture;
+  const event = calendar.events.get(eventFixtureId)!;
   calendar.placesOf(event).delete(someone?.userAccountId ?? 0);
-  device.world.push('pushEventUpdate', 'saltmarsh', { eventFixture: event });
+  device.world.push('pushEventUpdate', 'saltmarsh', { eventFixture: told(event) });
   await vi.advanceTimersByTimeAsync(4000);
   expect(invited()?.some(({ userAccountId }) => userAccountId === someone?.userAccountId)).toBe(false);
 });

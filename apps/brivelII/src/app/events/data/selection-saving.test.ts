@@ -21,7 +21,8 @@ it('invites who is picked from elsewhere, and leaves nobody on a draft who was t
   if (!match) throw new Error('There is no match');
   const id = match.eventFixtureId;
   await events.getInviteData(id);
-  const places = () => calendarOf(device.world, 'saltmarsh').placesOf(match);
+  const calendar = calendarOf(device.world, 'saltmarsh');
+  const places = () => calendar.placesOf(calendar.events.get(id)!);
   const invited = new Set(places().keys());
   const newcomer = device.world
     .members('saltmarsh')

@@ -91,7 +91,7 @@ it('lets a treasurer mail a receipt who may not see the address', async () => {
   const { options, toasts, world } = await treasurer();
   const { userAccountId } = world.personNamed('Sami Haddad');
   const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;
-  await options.emailReceipt(invoice);
+  await options.emailReceipt({ ...invoice, unseen: undefined });
   expect(toasts).toHaveBeenCalledWith('teamPayments.receiptEmailed');
   expect(world.outbox.letters.at(-1)?.to).toBe(world.personNamed('Noor Haddad').email);
 });
@@ -102,6 +102,7 @@ it('mails the receipt of a child to a parent', async () => {
   const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;
   await options.emailReceipt({
     ...invoice,
+    unseen: undefined,
     firstInstalmentInvoiceId: invoice.stripeInvoiceId - 1,
     invoiceProducts: [{ ...invoice.invoiceProducts[0]!, title: 'Junior', instalmentCount: 3 }],
   });

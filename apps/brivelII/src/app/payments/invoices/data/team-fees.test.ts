@@ -1,9 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
+import { type KeptInvoice, ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { OutstandingFeesService } from './outstanding-fees.service';
 import { TeamFeesService } from './team-fees.service';
@@ -12,9 +11,9 @@ import { WHOLE_CLUB } from './team-payments.service';
 it('has a club owed the same by its list as by its sum, with who has left and without credits', async () => {
   const { enter, world } = await signIn('Bo Li');
   const ledger = ledgerOf(world)('saltmarsh');
-  const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: Invoice) =>
+  const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: KeptInvoice) =>
     paidTimestamp === -1 && paymentDueTimestamp <= Date.now() && !goCardlessStatus;
-  const [one, other] = ledger.live(isOwed) as [Invoice, Invoice];
+  const [one, other] = ledger.live(isOwed) as [KeptInvoice, KeptInvoice];
   const gone = world.members('saltmarsh').findIndex((member) => member.userAccountId === one.userAccountId);
   world.members('saltmarsh').splice(gone, 1);
   const line = { ...other.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };

@@ -1,0 +1,117 @@
+import { door, isIt, isNone } from '../doors';
+import type { Named, Session } from '../handlers';
+import type { Member } from '../world';
+import { clubAccountsOf } from './accounts/club-accounts';
+import { statementsOf } from './accounts/statements';
+import { ledgerOf, type KeptInvoice } from './invoices/ledger';
+import { mayCollect, maySee, seesInvoice } from './invoices/rights';
+import { shopOf } from './products/shop';
+
+const onlyTreasurers = 'Only treasurers can do this';
+const isTreasurer = ({ treasurer }: Session) => treasurer;
+
+/** What somebody was asked to pay. */
+export const bill = door(
+  'invoice',
+  ({ world, club }: Session, id: number): KeptInvoice | undefined => ledgerOf(world)(club).known(id),
+  seesInvoice,
+  { collect: [mayCollect, 'Only those who collect the club’s money can do this'] },
+);
+
+/** The same for who pays it, for themselves or their children. */
+export const due = door(
+  'payment',
+  ({ world, club }, id) => ledgerOf(world)(club).known(id),
+  (session, { userAccountId }) => session.speaksFor(userAccountId),
+);
+
+/** Somebody of whose money who asks may know. */
+export const payer = door(
+  'member',
+  ({ world, club }, id): Member | undefined => world.membership(club, id),
+  () => true,
+  {
+    know: [(session, { userAccountId }) => maySee(session, userAccountId), 'You may not see this'],
+    cards: [
+      (session, { userAccountId }) => session.treasurer || session.speaksFor(userAccountId),
+      'You may not see this',
+    ],
+  },
+);
+
+/** What stands for sale at a price as it is now. */
+export const price = door(
+  'product at this price',
+  ({ world, club }, id) => shopOf(world)(club).priced(id),
+  () => true,
+);
+
+export const product = door(
+  'product',
+  ({ world, club }, id) => shopOf(world)(club).products.get(id),
+  (session, { clubSeasonId }) =>
+    session.treasurer || shopOf(session.world)(session.club).seasons.get(clubSeasonId)?.live !== false,
+  { edit: [({ rights }) => rights.editsProducts, 'Only administrators change what the club sells'] },
+);
+
+export const season = door(
+  'season',
+  ({ world, club }, id) => shopOf(world)(club).seasons.get(id),
+  (session, { live }) => live || session.treasurer,
+  { keep: [isTreasurer, onlyTreasurers] },
+);
+
+export const productGroup = door(
+  'group',
+  ({ world, club }, id) => shopOf(world)(club).groups.get(id),
+  () => true,
+  { keep: [isTreasurer, onlyTreasurers] },
+);
+
+/** A reason to ask for less. */
+export const concession = door(
+  'concession',
+  ({ world, club }, id) => shopOf(world)(club).concessions.get(id),
+  () => true,
+  { keep: [isTreasurer, onlyTreasurers] },
+);
+
+/** A month of somebody's payments. */
+export const statement = door(
+  'statement',
+  ({ world, clubRecord }, id) => {
+    const found = statementsOf(world).get(id);
+    return found?.dravoVoucherId === clubRecord.dravoVoucherId ? found : undefined;
+  },
+  (session, { userAccountId }) => session.treasurer || session.speaksFor(userAccountId),
+  {
+    object: [(session, { userAccountId }) => session.speaksFor(userAccountId), 'Only who pays can object'],
+    settle: [isTreasurer, onlyTreasurers],
+  },
+);
+
+/** Whether something is of the season that was asked for; -1 stands for all. */
+export const isOfSeason = (asked: Named | number | undefined, { clubSeasonId }: { clubSeasonId: number }) =>
+  isNone(asked) || isIt(asked, clubSeasonId);
+
+/** Where the club's direct debits go. */
+export const debitAccount = door(
+  'account',
+  ({ world, club }, id) =>
+    clubAccountsOf(world)
+      .of(club)
+      .debits.find((one) => one.goCardlessAccountId === id && one.deleted < 1),
+  () => true,
+  { keep: [isTreasurer, 'Only treasurers may do this'] },
+);
+
+/** Where its card payments go. */
+export const cardAccount = door(
+  'account',
+  ({ world, club }, id) =>
+    clubAccountsOf(world)
+      .of(club)
+      .cards.find((one) => one.stripeConnectedAccountId === id && one.deletedTimestamp === -1),
+  () => true,
+  { keep: [isTreasurer, 'Only treasurers may do this'] },
+);
