@@ -1,4 +1,5 @@
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
+import { SelectWordsDirective } from '@app/shared/select-words.directive';
 import { IonAccordion } from '@ionic/angular/ion-accordion';
 import { IonAccordionGroup } from '@ionic/angular/ion-accordion-group';
 import { IonAvatar } from '@ionic/angular/ion-avatar';
@@ -112,6 +113,7 @@ export const ionic = [
   IonSegmentButton,
   IonSelect,
   IonSelectOption,
+  SelectWordsDirective,
   IonSkeletonText,
   IonSpinner,
   IonTextarea,

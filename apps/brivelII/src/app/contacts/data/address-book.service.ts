@@ -298,12 +298,8 @@ export class AddressBookService extends AddressBook {
       timedOut ? `UPDATE PROFILE ERROR HANDLED : ${refusal}` : `UPDATE PROFILE : ${refusal}`,
       refusal,
     );
-    await this.alerts.tell(
-      timedOut ? 'Something went wrong!' : 'Error Updating Profile',
-      timedOut
-        ? 'Your connection has timed out please click OK to log back in'
-        : `Brivel have been told about this problem and are looking into it :- ${refusal}`,
-    );
+    const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
+    await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
     await this.leaving.logout();
   }
 

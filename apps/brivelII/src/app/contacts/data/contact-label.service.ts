@@ -1,4 +1,5 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import { told } from '@app/session/data/told';
 import {
   countsAsActive,
@@ -43,6 +44,7 @@ type Member = Pick<
 /** The club's labels, who manages them, and who waits for a place on them. */
 @Injectable({ providedIn: 'root' })
 export class ContactLabelService extends ContactLabels {
+  private readonly language = inject(LanguageService);
   private readonly waitingList = this.clubs.hold<{ at: number; answer: Promise<Contact[] | false> }>();
 
   /** Who waits for the signed-in person to be let in, again whenever somebody came or was let in. */
@@ -229,8 +231,8 @@ export class ContactLabelService extends ContactLabels {
       chain.unshift(at);
       if (chain.length < DEEPEST) continue;
       void this.toasts.presentToast(
-        `${at.name} - please contact brivel support,`,
-        'Probable error with Club Structure',
+        this.language.text('contacts.tooDeep.text', { name: at.name }),
+        'contacts.tooDeep.header',
       );
       break;
     }

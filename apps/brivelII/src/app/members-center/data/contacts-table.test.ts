@@ -86,6 +86,19 @@ test.each([
   expect(personOf(row, columnsOf('gender'), options)).toMatchObject({ gender });
 });
 
+test.each([
+  ['Sexo', ['H', 'M'], ['male', 'female']],
+  ['Sexo', ['M', 'F'], ['male', 'female']],
+  ['Sexo', ['M', 'M'], ['unspecified', 'unspecified']],
+  ['Gender', ['M', 'M'], ['male', 'male']],
+  ['Género', ['Niña', 'Niño'], ['female', 'male']],
+])('reads a whole column under “%s”: %s', (heading, values, genders) => {
+  const rows = values.map((value, id) => ({ id, cells: [{ value, valid: '' as const }] }));
+  const columns = [{ id: 0, field: 'gender', heading }];
+  const options = { sendsInvite: false, inactive: undefined };
+  expect(rows.map((row) => personOf(row, columns, options, rows).gender)).toEqual(genders);
+});
+
 test('describes a person as the row does', () => {
   const clubOption = { type: 'TEXT', clubRegistrationOptionId: 7 } as const;
   const columns = [

@@ -74,7 +74,7 @@ const headings: Record<string, string[]> = {
   'address.address1': ['address', 'addressline1', 'direccion', 'direccionlinea1'],
   'address.address2': ['addressline2', 'direccionlinea2'],
   'address.address3': ['addressline3', 'direccionlinea3'],
-  'address.city': ['city', 'town', 'ciudad'],
+  'address.city': ['city', 'town', 'ciudad', 'localidad', 'poblacion'],
   'address.state': ['county', 'provincia'],
   'address.postCode': ['postcode', 'codigopostal'],
   'address.notes': ['notes', 'notas'],
@@ -171,12 +171,17 @@ export function repeatedRows(rows: readonly ImportRow[], columns: readonly Impor
   return repeated;
 }
 
-const male = ['m', 'male', 'masculino', 'hombre', 'varon'];
-const female = ['f', 'female', 'femenino', 'mujer'];
+const male = ['m', 'male', 'masculino', 'hombre', 'varon', 'h', 'nino', 'chico'];
+const female = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
 
-/** However a club writes it. */
-function genderOf(text: string): string {
+/**
+ * However a club writes it. In Spanish "M" is a woman beside "H", and a man beside "F"; where neither stands in the
+ * column, nobody can tell.
+ */
+function genderOf(text: string, heading: string, column: ReadonlySet<string>): string {
   const said = plain(text);
+  if (said === 'm' && column.has('h')) return 'female';
+  if (said === 'm' && !column.has('f') && /^(sexo|genero)/.test(plain(heading))) return 'unspecified';
   return male.includes(said) ? 'male' : female.includes(said) ? 'female' : 'unspecified';
 }
 
@@ -185,6 +190,8 @@ export function personOf(
   { cells }: ImportRow,
   columns: readonly ImportColumn[],
   { sendsInvite, inactive }: { sendsInvite: boolean; inactive: boolean | undefined },
+  /** All of the table, for what only a whole column tells. */
+  rows: readonly ImportRow[] = [],
 ): NewContact & { firstName: string; lastName: string } {
   const address: NonNullable<NewContact['address']> = inactive === undefined ? {} : { inactive };
   const person = {
@@ -207,8 +214,11 @@ export function personOf(
       person.lastName = space < 0 ? '' : text.slice(space + 1).trim();
     } else if (field === 'mobile') person.mobileNumber = valid ? '' : text;
     else if (field === 'dob') Object.assign(person, { dob: valid ? '' : text });
-    else if (field === 'gender') Object.assign(person, { gender: genderOf(text) });
-    else if (field === NOTES) address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
+    else if (field === 'gender') {
+      const column = new Set(rows.map(({ cells: others }) => plain(others[at]?.value.trim() ?? '')));
+      Object.assign(person, { gender: genderOf(text, heading, column) });
+    } else if (field === NOTES)
+      address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
     else if (field.startsWith('address.'))
       Object.assign(address, { [field.slice('address.'.length)]: value });
     else Object.assign(person, { [field]: text });

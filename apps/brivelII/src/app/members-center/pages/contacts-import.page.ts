@@ -348,7 +348,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
       this.rows(),
       async (row) => {
         let reason = '';
-        const person = personOf(row, this.columns(), options);
+        const person = personOf(row, this.columns(), options, this.rows());
         const contact = await this.book.inviteUser(person, contactLabelId, clubRoleId, (message) => {
           reason = message;
         });

@@ -620,7 +620,7 @@ export class ClubCreation {
     const club = clubs.getCurrentClub();
     this.currentClub.set(club);
     this.takeOver(club);
-    void this.toast.presentToast(`Setup - ${club.title}`);
+    void this.toast.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
   }
 
   /** What was settled before the person left stays as it is. */

@@ -1,5 +1,6 @@
 import { Component, computed, inject, type OnDestroy, signal, viewChild, viewChildren } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -38,6 +39,7 @@ const isVideo = (item?: ClubMedia) => !!item?.mimeType.includes('video');
   styleUrls: ['./sections.css', './vimbly-media-section.component.css'],
 })
 export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> implements OnDestroy {
+  private readonly language = inject(LanguageService);
   private readonly tools = inject(PostMediaService);
   private readonly alerts = inject(AlertsService);
 
@@ -189,7 +191,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     this.change({ clubMedia: undefined, mediaPlacement: 'None' });
     void this.alerts.tell(
       'Vimbly.builder.components.media.invalidType',
-      markup`Designer can not handle this file type <strong>${mimeType}</strong>`,
+      markup`${this.language.text('Vimbly.builder.components.media.cantHandle')} <strong>${mimeType}</strong>`,
     );
   }
 

@@ -5,6 +5,11 @@ export const spanish = {
   Menu: 'Menú',
   'Visit {club} on {network}': 'Visita {club} en {network}',
   'Log in': 'Entrar',
+  Subscribe: 'Suscribirme',
+  'indicates required': 'obligatorio',
+  'Get a fundraising forecast': 'Calcula cuánto puede recaudar tu club',
+  "See a full breakdown of how your club could increase it's revenue with minimal outlay":
+    'Mira con detalle cómo tu club puede ingresar más con muy poco gasto',
   'Join us': 'Únete',
   READ: 'LEER',
   'ALL NEWS': 'TODAS LAS NOTICIAS',

@@ -72,6 +72,7 @@ export function cellOf(
   row: MembershipRow,
   club: ClubRecord,
   dates: Pick<DateTimeService, 'toFormat'>,
+  text: (key: string) => string,
 ): string | number | undefined {
   const { contact, days, age } = row;
   const day = (time: number) => (time > 0 ? dates.toFormat(time, 'dd/MM/yy') : '');
@@ -79,13 +80,13 @@ export function cellOf(
     membershipId: () => contact.userAccountId,
     fullName: () => fullName(contact),
     teams: () => row.teams,
-    seasonOptIn: () => (optIn(row, club) === 'in' ? 'Yes' : 'No'),
+    seasonOptIn: () => (optIn(row, club) === 'in' ? text('Yes') : text('No')),
     active: () => (days !== 0 && days < 1000 ? days : ''),
-    adultJunior: () => (row.adult ? 'Adult' : 'Under 18'),
+    adultJunior: () => text(`paymentCentre.${row.adult ? 'adult' : 'junior'}`),
     sections: () => row.sections,
     product: () => row.productTitle,
     notes: () => row.invoiceNotes,
-    method: () => row.paymentMethod,
+    method: () => row.paymentMethod && text(`payments.types.${row.paymentMethod}`),
     references: () => row.references,
     amount: () => row.amountDue.toFixed(2),
     total: () => row.amountPaid.toFixed(2),
@@ -93,7 +94,7 @@ export function cellOf(
     joined: () => row.joinedDays,
     created: () => day(contact.address?.createdTimestamp ?? 0),
     age: () => [contact.dob, age === 'unknown' ? '' : age].filter((part) => part !== '' && part).join(', '),
-    status: () => row.status,
+    status: () => row.status && text(`paymentCentre.is${row.status}`),
   };
   return Object.hasOwn(cells, key) ? cells[key]?.() : undefined;
 }

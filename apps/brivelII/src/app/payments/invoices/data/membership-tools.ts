@@ -13,6 +13,7 @@ import { ageOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { membersCenterColumns } from './centre-columns';
+import type { MembershipRow } from './membership-rows';
 import { productTitles } from './membership-rows';
 import { cellOf } from './membership-table';
 import { type MembershipsTableService, NO_PRODUCT } from './memberships-table.service';
@@ -73,12 +74,14 @@ export const membershipTools: MembershipTool[] = [
       const [dates, language] = [app.get(DateTimeService), app.get(LanguageService)];
       const [columns, club, rows] = [table.columns(), table.club(), table.shown()];
       const [known] = rows;
+      const cell = (key: string, row: MembershipRow) =>
+        cellOf(key, row, club, dates, (word) => language.text(word));
       const keys = Object.keys(columns).filter(
-        (key) => columns[key]?.visible && known && cellOf(key, known, club, dates) !== undefined,
+        (key) => columns[key]?.visible && known && cell(key, known) !== undefined,
       );
       if (!keys.length) return app.get(ToastService).presentToast('paymentCentre.nothingToDownload');
       const header = keys.map((key) => language.text(`manageClub.paymentsCenter.columns.${key}`));
-      const cells = rows.map((row) => keys.map((key) => cellOf(key, row, club, dates) ?? ''));
+      const cells = rows.map((row) => keys.map((key) => cell(key, row) ?? ''));
       return app.get(DownloadCVSService).makeCVS(header, cells, 'memberships');
     },
   },

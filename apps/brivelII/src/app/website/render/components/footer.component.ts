@@ -58,8 +58,8 @@ import { templateTag } from '../template-tags';
         <a class="footer-forecast" [attr.href]="forecast">
           <img class="crest" [attr.src]="forecastPicture" alt="" />
           <span>
-            <b>Get a fundraising forecast</b>
-            <span>See a full breakdown of how your club could increase it's revenue with minimal outlay</span>
+            <b>{{ 'Get a fundraising forecast' | siteWord }}</b>
+            <span>{{ forecastText | siteWord }}</span>
           </span>
           <img [attr.src]="forecastPicture" alt="" />
         </a>
@@ -111,6 +111,8 @@ export class FooterComponent extends SitePartComponent {
   protected readonly isProduct = computed(
     () => this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId,
   );
+  protected readonly forecastText =
+    "See a full breakdown of how your club could increase it's revenue with minimal outlay";
   protected readonly forecast = `${Environment.webAppBaseAddress}/fundraising/forecast`;
   protected readonly forecastPicture = `${Environment.webAppBaseAddress}/assets/gfx/brivel-fundraising.svg`;
   protected readonly year = new Date().getFullYear();
