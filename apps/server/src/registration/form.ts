@@ -5,7 +5,7 @@ import type {
   RegistrationOption,
 } from '@common/wire/registration';
 import { type Handlers, insist, type Session } from '../handlers';
-import { clubOptionOf, questionsOf } from './questions';
+import { clubOptionOf, questionsOf, suggestedTo } from './questions';
 
 /** How administrators put the club's questions together. */
 export const formHandlers: Handlers<RegistrationMethods> = {
@@ -83,11 +83,11 @@ const takenFrom = new WeakMap<RegistrationOption, number>();
 /** A club that begins with its questions takes up the suggestions, switched off until it wants them. */
 function ownList(session: Session): RegistrationOption[] {
   insist(session.administrator, 'Only administrators may do this');
-  const { product, questions } = questionsOf(session.world);
+  const { questions } = questionsOf(session.world);
   const known = questions.get(session.club);
   if (known) return known;
   const own: RegistrationOption[] = [];
-  for (const suggestion of product.filter(({ isLive, deleted = -1 }) => isLive && deleted < 0)) {
+  for (const suggestion of suggestedTo(session).filter(({ isLive, deleted = -1 }) => isLive && deleted < 0)) {
     const taken = ownQuestion(session, { ...suggestion, clubOption: null }, undefined, own.length);
     takenFrom.set(taken, suggestion.registrationOptionId);
     own.push(taken);

@@ -19,7 +19,8 @@ import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
-import { asName, asWritten, writeTo } from '../letters';
+import { asName, asWritten, type Language, writeTo } from '../letters';
+import { words } from '../members-center/letters';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
 import { type Account, areaState, type Member, type World } from '../world';
@@ -65,8 +66,8 @@ export const joinPaths = (world: World): Paths => ({
   /** Where the product's site leads a phone to its store. */
   'GET /club/mobile/': ({ rest }) => new Redirect(`/welcome?club=${encodeURIComponent(rest)}`),
 
-  'GET /drills/utils/terms.jsp': () => terms,
-  'GET /vel/templates/brivel/registration/newUser/userConfirmation': () => welcomeFrame,
+  'GET /drills/utils/terms.jsp': ({ language }) => terms[language],
+  'GET /vel/templates/brivel/registration/newUser/userConfirmation': ({ language }) => welcomeFrame(language),
 
   /** Plays the outside service that knows the addresses of a postcode. */
   'GET /outside/addresses/find/': ({ rest }) => {
@@ -368,17 +369,27 @@ function portraitOf(world: World, userAccountId: number): string {
   return account?.hasProfileImage && account.dob && isAdult(ageOf(account.dob)) ? account.portraitSource : '';
 }
 
-const welcomeFrame = `<!doctype html><html><body>
+const welcomeFrame = (language: Language) => `<!doctype html><html><body>
 <p><img src="!portraitSrc" alt="" width="64" height="64"></p>
 <div id="userContent"></div>
-<p>Sent with Brivel</p>
+<p>${words[language].end}</p>
 </body></html>`;
 
-const terms = `<h2>Terms and conditions</h2>
+const terms: Record<Language, string> = {
+  en: `<h2>Terms and conditions</h2>
 <p>These terms are between you and the makers of Brivel. They are short, because you have a match to get to.</p>
 <h3>What you may expect</h3>
 <p>The app does what it says, and your club’s data stays your club’s. We look after it as if it were our own team sheet.</p>
 <h3>What we expect</h3>
 <p>Use your own name, be kind in the chats, and register children only if you are responsible for them.</p>
 <h3>Leaving</h3>
-<p>You can leave at any time, and take your data with you.</p>`;
+<p>You can leave at any time, and take your data with you.</p>`,
+  es: `<h2>Términos y condiciones</h2>
+<p>Estas condiciones son entre tú y quienes hacemos Brivel. Son cortas, porque tienes un partido al que llegar.</p>
+<h3>Qué puedes esperar</h3>
+<p>La app hace lo que dice, y los datos de tu club siguen siendo de tu club. Los cuidamos como si fueran nuestra propia alineación.</p>
+<h3>Qué esperamos</h3>
+<p>Usa tu propio nombre, sé amable en los chats e inscribe a menores solo si eres responsable de ellos.</p>
+<h3>Darte de baja</h3>
+<p>Puedes irte cuando quieras y llevarte tus datos.</p>`,
+};

@@ -1,4 +1,5 @@
 import { MEDICAL } from '@common/registration-options';
+import { languageOf } from '@common/site-pages';
 import type {
   ClubRegistrationOption,
   RegistrationAnswer,
@@ -6,6 +7,8 @@ import type {
 } from '@common/wire/registration';
 import { demoAddress } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
+import type { Session } from '../handlers';
+import type { Language } from '../letters';
 import { areaState, type Member, type World } from '../world';
 import { answersNothing } from './checked';
 
@@ -88,30 +91,77 @@ const demo: Question[] = [
   },
 ];
 
-const suggestions: (Pick<RegistrationOption, 'tag' | 'title' | 'type'> & Partial<RegistrationOption>)[] = [
+type Words = Pick<RegistrationOption, 'title'> & Partial<Pick<RegistrationOption, 'description' | 'options'>>;
+type Suggestion = Pick<RegistrationOption, 'tag' | 'type'> &
+  Partial<RegistrationOption> & { words: Record<Language, Words> };
+
+const suggestions: Suggestion[] = [
   {
-    tag: MEDICAL,
-    title: 'Do you have any medical conditions or allergies?',
-    description: '<p>Whoever looks after the team reads this when somebody is hurt.</p>',
-    type: 'LONG_TEXT',
-    medicalData: true,
+    ...{ tag: MEDICAL, type: 'LONG_TEXT', medicalData: true },
+    words: {
+      en: {
+        title: 'Do you have any medical conditions or allergies?',
+        description: '<p>Whoever looks after the team reads this when somebody is hurt.</p>',
+      },
+      es: {
+        title: '¿Tienes alguna enfermedad o alergia?',
+        description: '<p>Quien se ocupa del equipo lo lee cuando alguien se lesiona.</p>',
+      },
+    },
   },
-  { tag: MEDICAL, title: 'Who do we call in an emergency?', type: 'TEXT' },
   {
-    tag: 'Member Information',
-    title: 'May we use photos of you?',
-    description: '<p>!{clubName} shows its teams in the app and on its website.</p>',
-    type: 'BOOLEAN',
-    photoPermission: true,
+    ...{ tag: MEDICAL, type: 'TEXT' },
+    words: {
+      en: { title: 'Who do we call in an emergency?' },
+      es: { title: '¿A quién llamamos en una emergencia?' },
+    },
   },
-  { tag: 'Declarations', title: 'I play fair and follow the club’s code of conduct', type: 'DECLARATION' },
   {
-    tag: 'General',
-    title: 'How did you hear of us?',
-    type: 'MULTInSINGLEANSWER',
-    options: ['A friend', 'School', 'The internet', 'Something else'],
+    ...{ tag: 'Member Information', type: 'BOOLEAN', photoPermission: true },
+    words: {
+      en: {
+        title: 'May we use photos of you?',
+        description: '<p>!{clubName} shows its teams in the app and on its website.</p>',
+      },
+      es: {
+        title: '¿Podemos usar fotos tuyas?',
+        description: '<p>!{clubName} muestra sus equipos en la app y en su web.</p>',
+      },
+    },
+  },
+  {
+    ...{ tag: 'Declarations', type: 'DECLARATION' },
+    words: {
+      en: { title: 'I play fair and follow the club’s code of conduct' },
+      es: { title: 'Juego limpio y cumplo el código de conducta del club' },
+    },
+  },
+  {
+    ...{ tag: 'General', type: 'MULTInSINGLEANSWER' },
+    words: {
+      en: {
+        title: 'How did you hear of us?',
+        options: ['A friend', 'School', 'The internet', 'Something else'],
+      },
+      es: {
+        title: '¿Cómo nos has conocido?',
+        options: ['Por amistades', 'Por el colegio', 'Por internet', 'De otra forma'],
+      },
+    },
   },
 ];
+
+/** What the product suggests, as a club's members would read it. What was worded anew since stays as it is. */
+export function suggestedTo({
+  world,
+  clubRecord,
+}: Pick<Session, 'world' | 'clubRecord'>): RegistrationOption[] {
+  const language = languageOf(clubRecord);
+  return questionsOf(world).product.map((question) => {
+    const known = suggestions.find(({ words }) => words.en.title === question.title);
+    return known ? { ...question, ...known.words[language] } : question;
+  });
+}
 
 const notice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'description'> = {
   tag: 'Privacy Notice',
@@ -137,9 +187,9 @@ export function clubOptionOf(
 export const questionsOf = areaState((world: World): Registration => {
   const questions = new Map<string, RegistrationOption[]>();
   const answers = new Map<string, RegistrationAnswer>();
-  const product = suggestions.map((question) => ({
+  const product = suggestions.map(({ words, ...question }) => ({
     ...{ registrationOptionId: world.nextId('registrationOption'), dravoVoucherId: 0, isLive: true },
-    ...{ deleted: -1, newRegistrations: false, ...question, clubOption: null, value: null },
+    ...{ deleted: -1, newRegistrations: false, ...question, ...words.en, clubOption: null, value: null },
   }));
   for (const { club, dravoVoucherId, editedRegistrationOptions, registrationSettings } of world.demoClubs()) {
     if (!editedRegistrationOptions) continue;
