@@ -7,6 +7,7 @@ import { labelsOf } from '../contacts/records';
 import { isIt, isNone } from '../doors';
 import { type Calendar, calendarOf, type KeptEvent } from '../events/state';
 import { insist, type Named } from '../handlers';
+import { textOf } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
@@ -72,8 +73,6 @@ export function shownEvent({ world, club }: Calendar, event: KeptEvent): VenueEv
   };
 }
 
-export const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '');
-
 /** A check-in as it was sent. */
 export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> & {
   userAccountId: Named | number;
@@ -99,9 +98,9 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   if (known) return shownRow(calendar, known);
   const row: KeptRow = {
     userAccountId,
-    name: text(name).trim(),
-    email: text(data.email),
-    ...{ number: text(number), mobileNumber: text(number), eventFixtureId },
+    name: textOf(name, 200).trim(),
+    email: textOf(data.email, 200),
+    ...{ number: textOf(number, 200), mobileNumber: textOf(number, 200), eventFixtureId },
     checkInTime: Date.now(),
     symptomFree: data.symptomFree === true,
     riskAware: data.riskAware === true,

@@ -9,6 +9,7 @@ import { isIt, isNone } from '../doors';
 import { insist, type Asked, type Guarded, type Named, type Session } from '../handlers';
 import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
+import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { writable } from '../writing';
 import { plainEvent } from './demo';
@@ -191,9 +192,6 @@ export const eventHandlers: Guarded<EventsMethods> = {
     return { eventFixtures: batch.map((event) => view.show(event)) };
   },
 };
-
-/** Dates of the calendar that people use, and -1 for none. */
-const isTime = (time: unknown) => Number.isInteger(time) && (time as number) < Date.UTC(2200, 0);
 
 /** Socials are for everybody. To all else managers invite teams of theirs, beside those that were asked before. */
 function insistMayInvite(

@@ -4,6 +4,7 @@ import { DateTime } from 'luxon';
 import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { textOf } from '../values';
 import { concerned, now, runs } from './events';
 import { type KeptEvent, membersOn, placeOf, told } from './state';
 import { tell } from './tell';
@@ -179,8 +180,6 @@ export const invitedHandlers: Guarded<EventsMethods> = {
     return { selectedEventUsers: places.filter(isSelected) };
   },
 };
-
-const textOf = (text: unknown) => (typeof text === 'string' ? text.slice(0, 2000) : '');
 
 interface Who {
   eventFixtureId: Named;

@@ -4,7 +4,8 @@ import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common
 import type { Product } from '@common/wire/payments/products';
 import { isNone } from '../../doors';
 import { event as eventDoor } from '../../events/doors';
-import type { Named, Session } from '../../handlers';
+import { insist, type Named, type Session } from '../../handlers';
+import { isTime, textOf } from '../../values';
 import type { World } from '../../world';
 import { payer as payerDoor } from '../doors';
 import { offered, type Line, type Wished } from '../products/offer';
@@ -51,6 +52,7 @@ function plan(
   const ids = Array.from({ length: count }, () => nextInvoiceId(session.world));
   // Who buys something doesn't say when it is due.
   const paymentDueDate = mayAsk(session, userAccountId) ? wish.paymentDueDate : -1;
+  insist(isTime(paymentDueDate), 'This is no day');
   const first =
     [paymentDueDate, product.paymentDueDateTimestamp ?? -1].find((time) => time > 0) ?? Date.now();
   const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct }) => ({
@@ -58,7 +60,12 @@ function plan(
   }));
   return ids.map((stripeInvoiceId, at) => ({
     ...blankInvoice(session, stripeInvoiceId),
-    ...{ userAccountId, eventFixtureId, description, clubSeasonId: product.clubSeasonId },
+    ...{
+      userAccountId,
+      eventFixtureId,
+      description: textOf(description),
+      clubSeasonId: product.clubSeasonId,
+    },
     notes: lines
       .map(({ notes }) => notes)
       .filter(Boolean)

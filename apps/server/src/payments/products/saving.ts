@@ -5,6 +5,7 @@ import { productWriters } from '@common/writers';
 import { isIt, isNone } from '../../doors';
 import { type Asked, type Fields, insist, type Named, type Session } from '../../handlers';
 import { mediaOf } from '../../shared/media';
+import { isTime } from '../../values';
 import { writable } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { product as productDoor } from '../doors';
@@ -36,6 +37,10 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   const isPlan =
     Number.isInteger(instalmentCount) && instalmentCount > 0 && instalmentCount <= MOST_INSTALMENTS;
   insist(isPlan, 'The number of instalments is wrong');
+  const { availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp = -1 } = product;
+  const times = [availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp];
+  const days = product.displayOptions?.fixedInstalmentDates ?? [];
+  insist([...times, ...days].every(isTime) && product.instalmentPeriod < 400, 'This is no day');
   const teams = new Set(shop.world.teamsOf(shop.club).map(({ teamId }) => teamId));
   const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
   insist(

@@ -1,0 +1,69 @@
+import { ProductType } from '@common/product-type';
+import { expect, it } from 'vitest';
+import { directoryOf } from '../../contacts/state';
+import { Session } from '../../handlers';
+import { World } from '../../world';
+import { providerOf } from '../checkout/provider';
+import { walletIn } from '../checkout/wallet';
+import { ledgerOf } from '../invoices/ledger';
+import { takeStatement } from './collecting';
+import { statementsOf, upToDate } from './statements';
+
+/** A month of a child whose second parent has agreed to pay, in a club that takes up to 60. */
+function month() {
+  const world = new World();
+  const club = 'tern';
+  const found = [...statementsOf(world).values()].find(
+    ({ failed, paid, userAccountId }) =>
+      failed > paid && world.membership(club, userAccountId)?.guardianIds.length,
+  )!;
+  const child = world.membership(club, found.userAccountId)!;
+  const [first] = child.guardianIds as [number];
+  const second = world.members(club).find(({ userAccountId }) => userAccountId !== first)!.userAccountId;
+  child.guardianIds.push(second);
+  const { addresses } = directoryOf(world);
+  const agree = (autoPayerId: number) =>
+    addresses.set(child.addressId, { ...addresses.get(child.addressId), autoPayerId });
+  agree(second);
+  const { userAccountId: treasurer } = world.members(club).find(({ administrator }) => administrator)!;
+  const session = new Session(world, treasurer, club);
+  for (const id of [first, second]) {
+    const card = providerOf(world).save({ number: '4242424242424242', expMonth: 1, expYear: 2040, cvc: '' });
+    walletIn(session, id).add(card);
+  }
+  const ledger = ledgerOf(world)(club);
+  const statement = upToDate(found, session);
+  const [line] = statement.stripeInvoices;
+  const ask = (amount: number) =>
+    ledger.change(line!.stripeInvoiceId, { amount, amountCash: amount }, session);
+  const take = () => takeStatement(upToDate(found, session), session);
+  const kept = () => ledger.find(line!.stripeInvoiceId);
+  return { agree, ask, first, second, found, kept, ledger, line: line!, take, world };
+}
+
+it('takes a month’s payment from who has agreed to it, and no more than that', () => {
+  const { agree, ask, kept, second, take, world } = month();
+  agree(0);
+  expect(take).toThrow('Nobody has agreed');
+  agree(second);
+  ask(4000);
+  expect(take).toThrow('more than may be taken');
+  ask(60);
+  expect(take().paid).toBeGreaterThan(0);
+  const payment = providerOf(world).intent(kept().stripeTransactionId!);
+  expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
+});
+
+it('takes nothing while a credit covers the month, and leaves the member the rest', () => {
+  const { found, kept, ledger, line, take } = month();
+  const credit = { ...line.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };
+  const [given] = ledger.add([
+    { ...kept(), stripeInvoiceId: 1, amount: 500, goCardlessStatus: null, invoiceProducts: [credit] },
+  ]);
+  found.stripeInvoices.push(given!);
+  const due = kept().amount;
+  take();
+  expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });
+  expect(kept().paidTimestamp).toBeGreaterThan(0);
+  expect(ledger.find(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1 });
+});
