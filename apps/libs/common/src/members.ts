@@ -131,6 +131,13 @@ export const isSectionTreasurer = (
   labels: ReadonlyMap<number, ContactLabel>,
 ): boolean => treasurerLabelIds(addressLabels, labels).size > 0;
 
+/** Whether a member said no to being named in public; who was never asked hasn't. */
+export const refusedToBeNamed = ({
+  address,
+}: {
+  address?: Pick<ContactAddress, 'publicationConsent'> | null;
+}): boolean => address?.publicationConsent !== undefined && !address.publicationConsent;
+
 /** "Ana Li", also of somebody who gave only one name. */
 export const fullName = ({ firstName, lastName }: { firstName?: string; lastName?: string }) =>
   [firstName?.trim(), lastName?.trim()].filter(Boolean).join(' ');

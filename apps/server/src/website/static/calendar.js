@@ -66,10 +66,11 @@ function cellOf(day, isOther, events) {
     const look = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
     // Of many teams it matters first whose match it is.
     const text = `${event.time} ${isOneTeam ? event.title : event.team}`.trim();
+    const off = event.isCancelled ? `${inWords('Cancelled', 'Cancelado')}: ` : '';
     return make(
       'a',
-      { className: look, href: hrefOf(event), title: `${event.team}: ${event.title}` },
-      make('span', {}, text),
+      { className: look, href: hrefOf(event), title: `${off}${event.team}: ${event.title}` },
+      make('span', {}, event.isCancelled ? make('s', {}, text) : text),
     );
   });
   const names = ['cell', isOther && 'other', date === today && 'now', date === chosenDay && 'chosen'];

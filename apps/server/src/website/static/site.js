@@ -56,12 +56,16 @@ for (const link of document.querySelectorAll('[data-copy]')) {
 /** Opens what lies over the page. It closes by its cross, beside it and with Escape, and the focus goes back. */
 function open(layer, onClose = () => undefined) {
   const before = document.activeElement;
+  // The Tab key stays within it.
+  const behind = [...layer.parentElement.children].filter((one) => one !== layer && !one.inert);
+  for (const one of behind) one.inert = true;
   layer.classList.add('show');
   layer.querySelector('input, [data-bs-dismiss], button')?.focus();
   const close = () => {
     layer.classList.remove('show');
     removeEventListener('keydown', onKey);
     layer.onclick = null;
+    for (const one of behind) one.inert = false;
     onClose();
     before?.focus();
   };

@@ -1,5 +1,13 @@
 // Shows one list of matches at a time. Without it all of them stand below each other.
 for (const tab of document.querySelectorAll('.tab [data-class]')) {
+  // They are links only where nothing happens at a tap.
+  tab.setAttribute('role', 'button');
+  tab.setAttribute('aria-pressed', tab.matches('.button-brand'));
+  tab.addEventListener('keydown', (event) => {
+    if (event.key !== ' ') return;
+    event.preventDefault();
+    tab.click();
+  });
   tab.addEventListener('click', (event) => {
     event.preventDefault();
     const card = tab.closest('.result-card-function');

@@ -21,7 +21,7 @@ import type {
 import type { EventFixture } from '@common/wire/events';
 import { AddressBook } from './address-book';
 import { defaultContactsFilter } from './contacts-filter';
-import { type Addressee, linkEmails, linkEmailsIn } from './email-links';
+import { type Addressee, leaveOutEmails, linkEmails, linkEmailsIn, type MessageWords } from './email-links';
 
 /** The activity of a single member is asked for again after this time. */
 const ACTIVITY_HOLDS = 60_000;
@@ -272,9 +272,14 @@ export class AddressBookService extends AddressBook {
     return linkEmails(html, this.withAddresses, this.hidden);
   }
 
-  /** The same for a page that is drawn already. */
-  async hideEmails(page: Element): Promise<void> {
-    await linkEmailsIn(page, this.withAddresses, this.hidden);
+  /** The same for a page that is drawn already, in its own language. */
+  async hideEmails(page: Element, words?: MessageWords): Promise<void> {
+    await linkEmailsIn(page, this.withAddresses, this.hidden, words);
+  }
+
+  /** The same for texts that can hold no link: members' addresses are left out. */
+  withoutEmails(texts: readonly string[]): Promise<string[]> {
+    return leaveOutEmails(texts, this.withAddresses);
   }
 
   private readonly hidden = (userAccountId: number) => this.emails.getEmbedEncryptedId(userAccountId);

@@ -6,7 +6,7 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 import { ContactUtilsService } from './contact-utils.service';
-import { linkEmails } from './email-links';
+import { leaveOutEmails, linkEmails } from './email-links';
 import { mergeContacts } from './merge-contacts';
 
 it('counts years to today, or to the day that decides who is a junior', () => {
@@ -98,4 +98,21 @@ it('hides members behind their names in published texts, and everybody when it c
   expect(linked).toContain('<i><a href="mailto:bar@pub.technology">bar@pub.technology</a></i>!');
   const broken = async () => Promise.reject(new Error('offline'));
   await expect(linkEmails(text, broken, hide)).rejects.toThrow('offline');
+});
+
+it('names nobody who refused that, and leaves members’ addresses out where no link can stand', async () => {
+  const member = {
+    userAccountId: 7,
+    firstName: 'Ann',
+    lastName: 'Lee',
+    address: { publicationConsent: false },
+  };
+  const lookUp = async () => new Map([['ann.lee@club.example', member]]);
+  const linked = await linkEmails('Ask ann.lee@club.example', lookUp, async () => 'hidden');
+  expect(linked).toContain('>Write a message<');
+  expect(linked).not.toMatch(/ann/i);
+  expect(await leaveOutEmails(['Ask Ann.Lee@club.example now', 'Or bar@pub.example'], lookUp)).toEqual([
+    'Ask now',
+    'Or bar@pub.example',
+  ]);
 });

@@ -1,10 +1,15 @@
-import { fullName } from '@common/members';
-/** Who has an e-mail address, or nobody that the club knows. */
-export interface Addressee {
-  userAccountId: number;
-  firstName: string;
-  lastName: string;
-}
+import { fullName, refusedToBeNamed } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+
+/** Who has an e-mail address. */
+export type Addressee = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> & {
+  address?: Pick<NonNullable<Contact['address']>, 'publicationConsent'> | null;
+};
+type LookUp = (emails: string[]) => Promise<Map<string, Addressee>>;
+
+/** What a link says that writes to a member; without a name to one who doesn't want to be named. */
+export type MessageWords = (name?: string) => string;
+const inEnglish: MessageWords = (name) => (name ? `Message ${name}` : 'Write a message');
 
 const sign = "[a-z0-9!#$%&'*+/=?^_`{|}~-]+";
 const domain = '(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\\.)+[a-z]{2,63}';
@@ -16,7 +21,7 @@ const address = new RegExp(`(?:^"[^"]+"|${sign}(?:\\.${sign})*)@${domain}`, 'gi'
  */
 export async function linkEmails(
   html: string,
-  lookUp: (emails: string[]) => Promise<Map<string, Addressee>>,
+  lookUp: LookUp,
   hide: (userAccountId: number) => Promise<string>,
 ): Promise<string> {
   // A parsed document runs no script and loads no picture.
@@ -27,8 +32,9 @@ export async function linkEmails(
 /** The same in a drawn page. False when there is no address in it. */
 export async function linkEmailsIn(
   page: Element,
-  lookUp: (emails: string[]) => Promise<Map<string, Addressee>>,
+  lookUp: LookUp,
   hide: (userAccountId: number) => Promise<string>,
+  words = inEnglish,
 ): Promise<boolean> {
   const links = collect(page);
   if (!links.length) return false;
@@ -36,17 +42,29 @@ export async function linkEmailsIn(
   for (const { link, email } of links) {
     const member = members.get(email);
     if (member) {
-      const name = fullName(member);
-      link.textContent = `Message ${name}`;
+      const name = refusedToBeNamed(member) ? undefined : fullName(member);
+      link.textContent = words(name);
       link.className = 'antiSpamEmail';
       link.setAttribute('href', '#');
       link.setAttribute('targetId', await hide(member.userAccountId));
-      link.setAttribute('recipient', name);
+      if (name) link.setAttribute('recipient', name);
     } else {
       link.setAttribute('href', `mailto:${email}`);
     }
   }
   return true;
+}
+
+/** For published texts that can hold no link: members' addresses are left out, those of others stay. */
+export async function leaveOutEmails(texts: readonly string[], lookUp: LookUp): Promise<string[]> {
+  const found = texts.flatMap((text) => text.match(address) ?? []).map((email) => email.toLowerCase());
+  if (!found.length) return [...texts];
+  const members = await lookUp([...new Set(found)]);
+  const isMember = (email: string) => members.has(email.toLowerCase());
+  return texts.map((text) => {
+    const left = text.replace(address, (email) => (isMember(email) ? '' : email));
+    return left === text ? text : left.replace(/ {2,}/g, ' ').trim();
+  });
 }
 
 interface EmailLink {

@@ -29,6 +29,7 @@ it('shows the picture that the page has now, and else that of the site', () => {
   const asked = { imageUrl: 'then.png' };
   expect(featurePicture(asked, { bannerImageUrl: 'now.png' }, 'site.png')).toBe('now.png');
   expect(featurePicture(asked, { bannerImageUrl: '' }, 'site.png')).toBe('site.png');
+  expect(featurePicture(asked, { bannerImageUrl: 'null' }, 'site.png')).toBe('site.png');
   expect(featurePicture(asked, undefined, 'site.png')).toBe('then.png');
   expect(featurePicture({ ...asked, overideImageUrl: 'match.png' }, undefined, undefined)).toBe('match.png');
 });

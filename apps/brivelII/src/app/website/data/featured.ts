@@ -40,5 +40,6 @@ export function featurePicture(
   page: Pick<SitePage, 'bannerImageUrl'> | undefined,
   defaultHeaderImage: string | undefined,
 ): string {
-  return overideImageUrl || (page ? page.bannerImageUrl : imageUrl) || defaultHeaderImage || '';
+  const own = page ? page.bannerImageUrl : imageUrl;
+  return overideImageUrl || (own === 'null' ? '' : own) || defaultHeaderImage || '';
 }

@@ -24,3 +24,10 @@ it('lets no two pages share a name or an address', () => {
   expect(isTaken(page('c', 'about', 'About us'), pages)).toBe(true);
   expect(isTaken(page('c', 'index', 'Index'), pages)).toBe(true);
 });
+
+it('lets a page keep the name that it shares with another', () => {
+  const page = (uuid: string, url: string, pageName = 'Training') => ({ uuid, url, pageName }) as SitePage;
+  const [report, other] = [page('a', 'events/reports/1'), page('b', 'events/reports/2')];
+  expect(isTaken({ ...report, title: 'Mud' }, [report, other], report)).toBe(false);
+  expect(isTaken({ ...report, url: other.url }, [report, other], report)).toBe(true);
+});

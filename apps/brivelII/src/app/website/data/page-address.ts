@@ -21,8 +21,13 @@ export function addressOf(name: string, template: string, folder: string): strin
   return `${folder}${news}${own}`.replace(/^\//, '');
 }
 
-/** Each page needs a name and an address of its own. */
-export function isTaken({ uuid, url, pageName }: SitePage, pages: readonly SitePage[]): boolean {
+/** Each page needs a name and an address of its own. What it came with stays valid: reports get equal names. */
+export function isTaken(
+  { uuid, url, pageName }: SitePage,
+  pages: readonly SitePage[],
+  before?: SitePage,
+): boolean {
+  if (before?.url && before.url === url && before.pageName === pageName) return false;
   // The published site keeps its first page there.
   if (url === 'index') return true;
   return pages.some((page) => page.uuid !== uuid && (page.url === url || page.pageName === pageName));

@@ -32,17 +32,22 @@ export class PromoteService {
   async findFeatures(onlyActive: boolean): Promise<WebsiteFeature[]> {
     const features = await told(this.toasts, this.allFeatures());
     if (!features) return [];
-    if (!onlyActive) return features;
+    return onlyActive ? this.withEvents(features.filter(isActive)) : features;
+  }
+
+  /** The same with the events that they are about, and with these events' pictures. */
+  async withEvents(features: readonly WebsiteFeature[]): Promise<WebsiteFeature[]> {
     const labels = await firstKnown(this.labels.allContactLabels);
-    const active = features.filter(isActive);
     const prepared: WebsiteFeature[] = [];
-    for (const feature of active) prepared.push(await this.withEvent(feature, labels));
+    for (const feature of features) prepared.push(await this.withEvent(feature, labels));
     return prepared;
   }
 
   private async withEvent(feature: WebsiteFeature, labels: ContactLabel[]): Promise<WebsiteFeature> {
-    if (feature.contentType !== 'EventFixture') return feature;
-    const content = await this.events.getEventFixture(Number(/(\d+)$/.exec(feature.pageUrl)?.[1] ?? 0));
+    // What webmasters add from the preview has no type.
+    const [, id] = /events\/event\/(\d+)$/.exec(feature.pageUrl) ?? [];
+    if (!id) return feature;
+    const content = await this.events.getEventFixture(Number(id));
     if (!content) return { ...feature, content };
     const label =
       content.eventType === 'Fixture'

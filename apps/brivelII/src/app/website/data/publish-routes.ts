@@ -1,6 +1,7 @@
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire/website';
+import { mapLinks } from './menu-tree';
 import { plainAddress } from './site-links';
 
 /** One line of what is being published. */
@@ -113,13 +114,20 @@ const written = ['Information', 'News', 'News article'];
  * What a site needs before its first article is of use: whoever reads that goes on to the first page and to the entries
  * of the menu. Nothing once the first page is online.
  */
-export function firstPages(pages: readonly SitePage[]): SitePage[] {
+export function firstPages(pages: readonly SitePage[], menu?: SiteMenu): SitePage[] {
   const home = pages.find(({ url }) => url === '/');
   if (!home || home.lastPublishedTimestamp) return [];
+  const linked = new Set<string>();
+  if (menu) {
+    mapLinks(menu, (item) => {
+      if (!item.externalDestination) linked.add(plainAddress(item.page));
+      return item;
+    });
+  }
   return pages.filter(
     (page) =>
       !page.lastPublishedTimestamp &&
-      !written.includes(page.template) &&
+      (!written.includes(page.template) || linked.has(plainAddress(page.url))) &&
       !!page.url.trim() &&
       isPublicPage(page),
   );

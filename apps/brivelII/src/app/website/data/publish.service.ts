@@ -188,7 +188,8 @@ export class PublishService {
 
   /** What goes online with the first article or team of a site. Who only writes a team's report leaves that to its webmasters. */
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
-    const first = this.rights.rights().editsWebsite ? firstPages(pages) : [];
+    if (!this.rights.rights().editsWebsite) return [];
+    const first = firstPages(pages, await firstValueFrom(this.menu.getViewMenu()));
     const built = await this.allStored(first);
     return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
   }

@@ -1,6 +1,5 @@
-import { isLive, readPosition } from '@common/members';
+import { isLive, readPosition, refusedToBeNamed } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
-import { refusedToBeNamed } from '../render/site-members.service';
 import { type SquadRow, squadRows } from '../render/squad-html.service';
 
 /** As it is put in order: the shirt number helps to find people, and isn't published. */

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -8,9 +9,11 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { SitePage, SiteSettings } from '@common/wire/website';
-import { ContentReaderService } from './content-reader.service';
+import { loaded, unread } from '../render/loaded';
+import { SiteDraftService } from './site-draft.service';
 import type { PublishFile } from './site-files.service';
 import { plainAddress } from './site-links';
+import { SiteSettingsService } from './site-settings.service';
 import { isLivePage, SitesPagesService } from './sites-pages.service';
 
 /** A page as a card on an index. */
@@ -32,32 +35,34 @@ export type SectionNewsItem = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'cr
 /** What belongs to an index page: to one with a tag all that carries it, to others the news of their sections. */
 @Injectable({ providedIn: 'root' })
 export class WebDataService {
+  private readonly book = inject(AddressBookService);
   private readonly club = inject(ClubService);
   private readonly dates = inject(DateTimeService);
+  private readonly draft = inject(SiteDraftService);
   private readonly labels = inject(ContactLabelService);
   private readonly pages = inject(SitesPagesService);
-  private readonly reader = inject(ContentReaderService);
   private readonly router = inject(Router);
+  private readonly settings = inject(SiteSettingsService);
   private readonly utils = inject(GeneralUtilsService);
 
   /** The newest first. Chooses from the club's pages, unless others are given. */
   async renderNews(index: SitePage, withDescriptions = false, pages?: SitePage[]): Promise<NewsListItem[]> {
-    const all = pages ?? ((await this.pages.loadPages(this.club.getCurrentClub())) || []);
+    const all = pages ?? (await this.allPages());
     // The pages that explain the app are of no club.
-    const settings = /^\/(app\/)?features/.test(this.router.url)
-      ? {}
-      : await this.reader.getSettings(this.club.getCurrentClub());
+    const isOfClub = !/^\/(app\/)?features/.test(this.router.url);
+    const settings = isOfClub ? await this.siteSettings() : {};
     const tag = index.data.newsIndexTag;
     const chosen = tag
       ? all.filter((page) => isLivePage(page) && hasTag(page, tag))
       : await this.news(index, all);
-    return chosen.sort(newestFirst).map((page) => this.card(page, settings, withDescriptions));
+    const cards = chosen.sort(newestFirst).map((page) => this.card(page, settings, withDescriptions));
+    return isOfClub ? this.withoutEmails(cards) : cards;
   }
 
   /** What a club has written lately, for everybody to read. */
   async latestNews(settings: SiteSettings, withDescriptions = false): Promise<NewsListItem[]> {
-    const pages = (await this.pages.loadPages(this.club.getCurrentClub())) || [];
-    return pages
+    const pages = await this.allPages();
+    const cards = pages
       .filter((page) => isNews(page) && !!page.data.createdTimestamp)
       .filter(({ data: { tags = [] } }) => {
         const isReport = tags.some(({ tagTitle }) => tagTitle.toLowerCase() === 'match report');
@@ -65,6 +70,7 @@ export class WebDataService {
       })
       .sort(newestFirst)
       .map((page) => this.card(page, settings, withDescriptions));
+    return this.withoutEmails(cards);
   }
 
   /** The news of a section. */
@@ -83,10 +89,9 @@ export class WebDataService {
   }
 
   private async newsAbout(ids: ReadonlySet<number>): Promise<SectionNewsItem[]> {
-    const club = this.club.getCurrentClub();
-    const pages = (await this.pages.loadPages(club)) || [];
-    const { defaultHeaderImage } = await this.reader.getSettings(club);
-    return pages
+    const pages = await this.allPages();
+    const { defaultHeaderImage } = await this.siteSettings();
+    const cards = pages
       .filter(
         (page) =>
           page.template === 'News article' &&
@@ -97,18 +102,43 @@ export class WebDataService {
       .map(({ title, url, bannerImageUrl, data }) => ({
         title,
         url,
-        thumb: pictureOr(bannerImageUrl, defaultHeaderImage),
+        thumb: cardPicture(bannerImageUrl, defaultHeaderImage),
         created: this.day(data.createdTimestamp),
       }));
+    return this.withoutEmails(cards);
   }
 
   /** The lists of all news pages, as files that go to the sites server. */
   async renderAllNewsData(): Promise<PublishFile[]> {
-    const pages = (await this.pages.loadPages(this.club.getCurrentClub())) || [];
+    const pages = await this.allPages();
     const indexes = pages.filter((page) => page.template === 'News index' && isLivePage(page));
     return Promise.all(
       indexes.map(async (page) => newsFile(page.url, await this.renderNews(page, false, pages))),
     );
+  }
+
+  /** What can't be read fails the drawing: an empty list would take the place of the one that is online. */
+  private async allPages(): Promise<SitePage[]> {
+    const pages = await this.pages.loadPages(this.club.getCurrentClub());
+    if (!pages) throw unread('The list of pages');
+    return pages;
+  }
+
+  private async siteSettings(): Promise<SiteSettings> {
+    return this.draft.settings(await loaded(this.settings.getViewSiteSettings(), 'The settings'));
+  }
+
+  /** The lists are for everybody, and a card can't hold a link to a member. */
+  private async withoutEmails<Card extends { title: string; description?: string }>(
+    cards: Card[],
+  ): Promise<Card[]> {
+    const texts = cards.flatMap(({ title, description = '' }) => [title, description]);
+    const shown = await this.book.withoutEmails(texts);
+    return cards.map((card, place) => ({
+      ...card,
+      title: shown[place * 2] ?? '',
+      ...(card.description !== undefined && { description: shown[place * 2 + 1] ?? '' }),
+    }));
   }
 
   private async news({ data }: SitePage, pages: SitePage[]): Promise<SitePage[]> {
@@ -141,13 +171,13 @@ export class WebDataService {
     withDescriptions: boolean,
   ): NewsListItem {
     const { title, url, description, template, bannerImageUrl, data } = page;
-    const thumb = pictureOr(bannerImageUrl, defaultHeaderImage);
+    const thumb = cardPicture(bannerImageUrl, defaultHeaderImage);
     const tagTitles = data.tags?.map(({ tagTitle }) => tagTitle) ?? [];
     return {
       title: this.utils.isUpperCase(title) ? this.utils.toTitleCase(title) : title,
       url,
       ...((withDescriptions || template !== 'News article') && { description }),
-      ...(thumb && { thumb: smallPicture(thumb, 720) }),
+      ...(thumb && { thumb }),
       tags: tagTitles.join(','),
       tagTitles,
       created: this.day(data.createdTimestamp),
@@ -169,7 +199,14 @@ export const newsFile = (url: string, items: readonly object[]): PublishFile => 
 const newestFirst = (one: SitePage, other: SitePage) =>
   (other.data.createdTimestamp ?? 0) - (one.data.createdTimestamp ?? 0);
 
-const pictureOr = (own: string, usual: string | undefined) => (own && own !== 'null' ? own : usual);
+function cardPicture(own: string, usual: string | undefined): string | undefined {
+  const picture = own && own !== 'null' ? own : usual;
+  return picture && wellFormed(smallPicture(picture, 720));
+}
+
+/** The lists' template puts addresses in as they are. What is encoded in them already stays. */
+const wellFormed = (address: string): string =>
+  encodeURI(address.replace(/\p{Surrogate}/gu, '')).replace(/%25(?=[\da-f]{2})/gi, '%');
 
 /** Whether visitors may find a page on the lists. Behind a report that nobody ever published there is nothing. */
 function isForEverybody(page: SitePage): boolean {

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -9,7 +10,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { DateTime } from 'luxon';
 import { of } from 'rxjs';
 import { expect, it } from 'vitest';
-import { ContentReaderService } from './content-reader.service';
+import { SiteSettingsService } from './site-settings.service';
 import { SitesPagesService } from './sites-pages.service';
 import { WebDataService } from './web-data.service';
 
@@ -43,13 +44,19 @@ const pages = [
 /** Section 12 is this season's copy of 11, and team 20 belongs to it. */
 const seasons: Record<number, number[]> = { 11: [11, 12], 12: [11, 12], 20: [20] };
 
-async function titles(data: SitePageData): Promise<string[]> {
+function dataOf(loadPages: () => Promise<SitePage[] | false>): WebDataService {
   TestBed.configureTestingModule({
     providers: [
+      {
+        provide: AddressBookService,
+        useValue: {
+          withoutEmails: async (texts: string[]) => texts.map((text) => text.replace('ann@a.b', '')),
+        },
+      },
       { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },
       {
-        provide: ContentReaderService,
-        useValue: { getSettings: async () => ({ defaultHeaderImage: 'ground' }) },
+        provide: SiteSettingsService,
+        useValue: { getViewSiteSettings: () => of({ defaultHeaderImage: 'ground' }) },
       },
       {
         provide: ContactLabelService,
@@ -65,10 +72,14 @@ async function titles(data: SitePageData): Promise<string[]> {
       },
       provideTranslateService(),
       { provide: Router, useValue: { url: '/app/club' } },
-      { provide: SitesPagesService, useValue: { loadPages: async () => pages } },
+      { provide: SitesPagesService, useValue: { loadPages } },
     ],
   });
-  const found = await TestBed.inject(WebDataService).renderNews({ data } as SitePage);
+  return TestBed.inject(WebDataService);
+}
+
+async function titles(data: SitePageData): Promise<string[]> {
+  const found = await dataOf(async () => pages).renderNews({ data } as SitePage);
   // They are read on the club's own domain.
   expect(found.every(({ thumb }) => thumb === mediaAddress('ground'))).toBe(true);
   return found.map(({ title }) => title);
@@ -86,4 +97,23 @@ it.each<[string, SitePageData, string[]]>([
   ['with one tag, whatever it is', { newsIndexTag: 'Coaching' }, ['Club Day']],
 ])('lists the news %s, the newest first', async (_, index, expected) => {
   expect(await titles(index)).toEqual(expected);
+});
+
+it('fails when the pages can’t be read, so that the list that is online stays', async () => {
+  const data = dataOf(async () => false);
+  await expect(data.renderNews({ data: {} } as SitePage)).rejects.toThrow('unread');
+  await expect(data.renderSectionNews(12)).rejects.toThrow('unread');
+});
+
+it('gives cards addresses that every style sheet can hold, and no member’s e-mail address', async () => {
+  const picture = (bannerImageUrl: string) =>
+    page('Ask ann@a.b', [news], {}, { bannerImageUrl: `https://a.b/${bannerImageUrl}` });
+  const odd = ['50% off.png', 'a%20b.png', 'say "ñ".png'].map(picture);
+  const found = await dataOf(async () => odd).renderNews({ data: {} } as SitePage);
+  expect(found.map(({ thumb }) => thumb?.replace('https://a.b/', '')).reverse()).toEqual([
+    '50%25%20off.png',
+    'a%20b.png',
+    'say%20%22%C3%B1%22.png',
+  ]);
+  expect(found.map(({ title }) => title).join()).not.toContain('ann@');
 });

@@ -103,7 +103,9 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     tags: string[],
     fileName = files && 'files' in files ? (files.files?.[0]?.name ?? '') : '',
   ): Promise<SiteImage | undefined> {
-    await this.load();
+    // Browsers let a page ask for a file only for some seconds after a tap.
+    const loading = this.load();
+    if (fileName) await loading;
     const { heading, width, height, label, orientation } = shapeOf(purpose);
     const club = this.clubs.getCurrentClub();
     const result = await this.cropper.getImage(
@@ -120,6 +122,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     );
     const [main, thumb] = result && result !== 'removeImage' ? storedPaths(result.data) : [];
     if (!main || !result || result === 'removeImage') return undefined;
+    await loading;
     const name = this.freeName(fileName || result.fileName || 'image.jpg');
     const image: SiteImage = {
       uuid: crypto.randomUUID(),

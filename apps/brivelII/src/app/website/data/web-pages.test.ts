@@ -40,7 +40,8 @@ function setUp() {
       ...[AlertsService, EventFixtureService, EventFixtureUtilsService, SiteFilesReader].map((service) =>
         provide(service),
       ),
-      ...[ToastService, UserAccountService].map((service) => provide(service)),
+      provide(ToastService),
+      provide(UserAccountService, { getCurrentUser: () => ({ userAccountId: 1 }) }),
       provide(ContactLabelService, { allContactLabels: of([]) }),
       provide(HttpService, { absoluteGetText: () => of(JSON.stringify(beginning)) }),
       provide(RoPublishService, { forgetPages: () => undefined }),
@@ -83,4 +84,16 @@ it('takes no saved page for the whole site while the others can’t be read', as
   expect(known).toHaveBeenCalledExactlyOnceWith(undefined);
   pages.getViewAllPages(true);
   expect(await urls()).toContain('about');
+});
+
+it('keeps a page away that was deleted before the site had any', async () => {
+  const { pages, records, urls } = setUp();
+  const news = async () => (await firstKnown(pages.getViewAllPages())).find(({ url }) => url === 'news');
+  const store = records.saveSitesPage;
+  let saves = 0;
+  records.saveSitesPage = async (one) => (++saves === 2 ? (false as never) : store(one));
+  expect(await pages.deletePage((await news()) as SitePage)).toBe(false);
+  expect(await pages.deletePage((await news()) as SitePage)).toBe(true);
+  pages.getViewAllPages(true);
+  expect(await urls()).toEqual(['/', '/404', 'contact']);
 });

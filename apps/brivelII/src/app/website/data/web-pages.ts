@@ -34,6 +34,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private readonly utils = inject(EventFixtureUtilsService);
 
   private readonly moved = new Set<string>();
+  /** The club of whose beginning not all could be stored. */
+  private halfBegun = '';
 
   get currentClub(): ClubRecord {
     return this.clubs.getCurrentClub();
@@ -101,6 +103,12 @@ export abstract class WebPages extends SiteData<SitePage[]> {
         const sitesPageId = found?.sitesPageId ?? page.sitesPageId;
         const sent = { ...page, dravoVoucherId, sitesPageId, deletorId, deleted };
         if (!(await this.records.saveSitesPage(withoutText(sent)))) return false;
+      } else if (
+        found &&
+        !(await this.storeBeginning(this.held.value?.filter((one) => one !== found) ?? []))
+      ) {
+        // Else the site would begin with all of them again.
+        return false;
       }
       // The list may have been read again meanwhile.
       const gone = this.find(page);
@@ -238,16 +246,19 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 
   /** A site with pages of its own no longer gets those that new ones begin with, so they are stored with the first. */
-  private async storeBeginning(pages: SitePage[]): Promise<void> {
+  private async storeBeginning(pages: SitePage[]): Promise<boolean> {
     const club = this.currentClub;
     const beginning = pages.filter(isOfSite);
-    const isNew = beginning.every(({ sitesPageId }) => sitesPageId < 1);
-    if (!isNew || !this.writer.mayEdit(club)) return;
-    for (const page of beginning) {
+    const isNew = beginning.every(({ sitesPageId }) => sitesPageId < 1) || this.halfBegun === club.club;
+    if (!isNew || !this.writer.mayEdit(club)) return true;
+    this.halfBegun = club.club;
+    for (const page of beginning.filter(({ sitesPageId }) => sitesPageId < 1)) {
       const stored = await this.records.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId });
-      if (!stored || !this.isCurrent(club)) return;
+      if (!stored || !this.isCurrent(club)) return false;
       this.keep(stored, page);
     }
+    this.halfBegun = '';
+    return true;
   }
 
   private async markSite(club: ClubRecord, hasPages: boolean): Promise<void> {

@@ -74,7 +74,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly urlInvalid = computed(() => {
     const page = this.page();
     if (this.isHome()) return false;
-    return !page.url || isTaken(page, this.pages() ?? []);
+    return !page.url || isTaken(page, this.pages() ?? [], this.pageData());
   });
   protected readonly canFinish = computed(() => {
     const { pageName, title, template } = this.page();

@@ -527,8 +527,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
         console.warn('The page was not saved', error);
         return undefined;
       });
+    if (goesLive && !saved) {
+      this.draft.changeData({ isDraft: true });
+      // Before anybody is asked: the person may stay, or close the app.
+      if (event) void this.reports.setReport(event, event.publishOptions?.reportUrl);
+    }
     if (saved === undefined) {
-      if (goesLive) this.draft.changeData({ isDraft: true });
       const leaves = await this.alerts.confirm(
         'website.editor.notSaved',
         'website.unsaved.more',
@@ -536,7 +540,6 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       );
       if (!leaves) return false;
       this.draft.giveUp();
-      if (goesLive && event) await this.reports.setReport(event, event.publishOptions?.reportUrl);
     }
     await this.close(changed && !!saved);
     const isLiveReport = !!event && event.publishOptions?.reportUrl === url;

@@ -59,6 +59,7 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   );
   protected readonly title = linkedSignal(() => this.reel().title);
   protected readonly subtext = linkedSignal(() => this.reel().subtext ?? '');
+  protected readonly cta = linkedSignal(() => this.reel().cta ?? '');
   /** In the club's time. What is over needs a new end. */
   protected readonly expiryDay = linkedSignal(() =>
     this.state() === 'live' ? this.dates.toFormat(this.reel().expiry, DAY) : '',
@@ -86,7 +87,8 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly confirmRequest = new Task(async () => {
     const reel = this.reel();
     const activated = this.state() === 'live' ? reel.activated : await this.turn();
-    const words = { title: this.title().trim(), subtext: this.subtext().trim() };
+    const cta = this.cta().trim();
+    const words = { title: this.title().trim(), subtext: this.subtext().trim(), ...(reel.cta && { cta }) };
     await this.save({ ...reel, ...words, activated, denied: -1, expiry: this.expiry() });
   });
 

@@ -55,7 +55,11 @@ export class WebsitePreviewPage {
   );
   /** Nothing is drawn before the pages are known. Whatever is saved of this one shows at once. */
   protected readonly shown = computed(() => (this.pages() ? this.currentPage() : ''));
-  protected readonly version = computed(() => `${this.dt()} ${this.record()?.editedTimestamp}`);
+  protected readonly version = computed(
+    () => `${this.dt()} ${this.record()?.editedTimestamp} ${this.written()}`,
+  );
+  /** How often something was written from here: it may stand on this page, too, as on the list of news. */
+  private readonly written = signal(0);
 
   protected changeShape(shape: unknown): void {
     this.responsiveShape.set(shape === 'phone' ? 'phone' : 'desktop');
@@ -89,7 +93,9 @@ export class WebsitePreviewPage {
 
   /** Opens the page where it is written. */
   protected async write(webPage = this.record()): Promise<void> {
-    if (webPage) await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    if (!webPage) return;
+    await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    this.written.update((count) => count + 1);
   }
 
   protected async edit(): Promise<void> {

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { withOwnPictures } from '@common/branding';
 import { BehaviorSubject, filter, firstValueFrom, map, type Observable } from 'rxjs';
@@ -10,6 +11,7 @@ import { WebMenuService } from '../data/web-menu.service';
 import { loaded } from './loaded';
 import { parts } from './page-types';
 import { SiteDrawingService } from './site-drawing.service';
+import { SiteLanguageService } from './site-language.service';
 import { asTemplate } from './template-tags';
 
 /** A part that several pages share, as it was drawn last. */
@@ -43,10 +45,12 @@ const shown: Record<string, string[]> = {
 /** Draws the parts that pages share, and publishes pages together with theirs. */
 @Injectable({ providedIn: 'root' })
 export class RenderPartialService {
+  private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly draft = inject(SiteDraftService);
   private readonly drawing = inject(SiteDrawingService);
   private readonly files = inject(SiteFilesService);
+  private readonly language = inject(SiteLanguageService);
   private readonly settings = inject(SiteSettingsService);
 
   readonly activePartials = new BehaviorSubject<ActivePartial[]>([]);
@@ -139,7 +143,10 @@ export class RenderPartialService {
     ]);
     const currentClub = withOwnPictures(this.draft.club(this.clubs.getCurrentClub()));
     const inputs = { path, currentClub, siteSettings: this.draft.settings(siteSettings) };
-    return this.drawing.draw(component, inputs, (_, drawn) => asTemplate(drawn.innerHTML));
+    return this.drawing.draw(component, inputs, async (_, drawn) => {
+      await this.book.hideEmails(drawn, this.language.messageTo);
+      return asTemplate(drawn.innerHTML);
+    });
   }
 }
 

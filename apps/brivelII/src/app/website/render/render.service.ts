@@ -72,8 +72,9 @@ export class RenderService {
     const isHorizontal = !!menu.settings?.horizontal;
     const { document, extra } = await this.drawing.draw(component, inputs, async (piece, drawn) => {
       // Wherever a member's address stands, visitors write to them without seeing it.
-      await this.book.hideEmails(drawn);
-      const document = this.document(piece, drawn.innerHTML, club, siteSettings, isHorizontal);
+      await this.book.hideEmails(drawn, this.language.messageTo);
+      const head = await this.book.withoutEmails([piece.title(), piece.description()]);
+      const document = this.document(piece, head, drawn.innerHTML, club, siteSettings, isHorizontal);
       return { document, extra: piece.extraFile() };
     });
     if (!preview) {
@@ -104,6 +105,7 @@ export class RenderService {
 
   private document(
     piece: SitePageComponent,
+    [title = '', description = '']: string[],
     markup: string,
     club: ClubRecord,
     settings: SiteSettings,
@@ -116,7 +118,7 @@ export class RenderService {
       [
         headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.language.current()),
         analytics(settings),
-        this.menu.titleTags(this.titleBuilder(piece.title()), piece.description()),
+        this.menu.titleTags(this.titleBuilder(title), description),
         headEnd(club, settings, shared).replace('!path', () => path),
         `<body  class="bg-body ${piece.bodyClass}">`,
         markup,

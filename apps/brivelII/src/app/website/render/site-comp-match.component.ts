@@ -8,7 +8,7 @@ import type { CompMatch } from './site-competitions.service';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';
 
-/** A match between two clubs, with their badges. It leads to where the match is reported. */
+/** A match between two clubs, with their badges. It leads to where the match is reported, if it is. */
 @Component({
   selector: 'app-site-comp-match',
   imports: [SiteHtmlPipe],
@@ -51,7 +51,10 @@ export class SiteCompMatchComponent {
   readonly competition = input('');
 
   protected readonly picture = mediaAddress;
-  protected readonly href = computed(() => pageAddress(`matchCentres/${this.match().matchCentre}`));
+  protected readonly href = computed(() => {
+    const { matchCentre } = this.match();
+    return matchCentre ? pageAddress(matchCentre) : null;
+  });
   protected readonly date = computed(() => this.dates.toFormat(startOf(this.match().event), 'dd LLL'));
   protected readonly time = computed(() => {
     const { matchTime } = this.match().event;

@@ -3,8 +3,11 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { PlayCricketClubsService } from '@app/events/data/play-cricket-clubs.service';
 import { Environment } from '@common/environment';
+import { isPublicPage } from '@common/site-pages';
 import type { EventFixture } from '@common/wire/events';
 import type { PlayCricketClub } from '@common/wire/scorecards';
+import { plainAddress } from '../data/site-links';
+import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { SiteEventsService } from './site-events.service';
 
@@ -16,8 +19,15 @@ export interface CompMatch {
   away: string;
   homeLogo: string;
   awayLogo: string;
-  matchCentre: string;
+  /** The page that reports it, when the site has one. */
+  matchCentre?: string;
 }
+
+/** Of a competition's identifier, as it stands in the name of a part: only some signs may. */
+export const partNameOf = (identifier: string): string =>
+  identifier.replace(/[^a-z\d-]/gi, (sign) => `_${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+export const identifierOf = (partName: string): string =>
+  partName.replace(/_([\da-f]{4})/g, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
 
 const textOf = (club: PlayCricketClub | undefined, field: string): string => {
   const value = club?.[field];
@@ -31,13 +41,17 @@ export class SiteCompetitionsService {
   private readonly cricket = inject(PlayCricketClubsService);
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
+  private readonly pages = inject(WebPagesService);
 
   /** Of all competitions whose title has the identifier in it. */
   async matches(identifier: string): Promise<{ fixtures: CompMatch[]; results: CompMatch[] }> {
+    await loaded(this.competitions.watchCompetitions, 'The competitions');
     const found = await this.competitions.getAllCompsFromIdentifier(identifier);
     const ids = new Set(found.map(({ competitionId }) => competitionId));
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const clubs = await loaded(this.cricket.getClubs(), 'The clubs of the competition');
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const centres = new Set(pages.filter(isPublicPage).map(({ url }) => plainAddress(url)));
     const byId = new Map(clubs.map((club) => [String(club.siteId), club]));
     const show = (event: EventFixture): CompMatch => {
       const { platformData, homeFixture, opponent, contactLabelIds } = event;
@@ -46,13 +60,14 @@ export class SiteCompetitionsService {
       const ours = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name ?? '';
       const name = (club: PlayCricketClub | undefined, side: 'Home' | 'Away') =>
         club ? shortTitle(club.title) : homeFixture === side ? ours : opponent;
+      const matchCentre = `matchCentres/${textOf(home, 'matchCentre')}`.replace(/\/$/, '');
       return {
         event,
         home: name(home, 'Home'),
         away: name(away, 'Away'),
         homeLogo: textOf(home, 'logo'),
         awayLogo: textOf(away, 'logo'),
-        matchCentre: textOf(home, 'matchCentre'),
+        ...(centres.has(matchCentre) && { matchCentre }),
       };
     };
     const all = await this.events.matches([], 36);

@@ -8,8 +8,10 @@ import { include } from './template-tags';
     <div class="page-loader"></div>
     {{ menu }}
     <div class="page {{ look() }}">
-      {{ header() }}
-      <ng-content />
+      <div role="main">
+        {{ header() }}
+        <ng-content />
+      </div>
       {{ sponsors }} {{ footer }}
     </div>
     {{ contactForm }}

@@ -20,6 +20,10 @@ export class SiteLanguageService {
     return translated.replace(/\{(\w+)\}/g, (whole, name: string) => String(values[name] ?? whole));
   }
 
+  /** What a link says that writes to a member; without a name to one who doesn't want to be named. */
+  readonly messageTo = (name?: string): string =>
+    name ? this.word('Message {name}', { name }) : this.word('Write a message');
+
   /** The same for a text of the app's data, such as a day of the week; others come back as they are. */
   wordFor(text: string): string {
     return Object.hasOwn(spanish, text) ? this.word(text as SiteWord) : text;

@@ -32,7 +32,3 @@ export class SiteMembersService {
 /** Said yes to being named in public. */
 export const agreedToBeNamed = (contact: Contact | undefined): contact is Contact =>
   contact?.address?.publicationConsent === true;
-
-/** Said no; who was never asked hasn't. */
-export const refusedToBeNamed = ({ address }: Contact): boolean =>
-  address?.publicationConsent !== undefined && !address.publicationConsent;

@@ -101,8 +101,8 @@ export class SiteNewsListComponent {
       '<% for(var i=((page - 1) * 12);i < (newsJson.length < (page * 12) ? newsJson.length : (page * 12)); i++) { %>',
     ),
     href: `${dirRoute}/${templateTag('<%= encodeURI(newsJson[i].url.replace(/^\\//, "")) %>')}`,
-    // Quoted for the style sheet, and then for the attribute. What is escaped already stays so.
-    style: `background: url(${templateTag('<%= newsJson[i].thumb ? JSON.stringify(encodeURI(newsJson[i].thumb).replace(/%25(?=[\\da-f]{2})/gi, "%")) : "" %>')})`,
+    // Quoted for the style sheet, and then for the attribute.
+    style: `background: url(${templateTag('<%= newsJson[i].thumb ? JSON.stringify(newsJson[i].thumb) : "" %>')})`,
     tags: templateTag('<%= newsJson[i].tags %>'),
     title: templateTag('<%= newsJson[i].title %>'),
     created: templateTag('<%= newsJson[i].created %>'),

@@ -3,11 +3,10 @@ import { smallPicture } from '@app/platform/data/addresses';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { EmailService } from '@app/shared/data/email.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { fullName } from '@common/members';
+import { fullName, refusedToBeNamed } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { SiteLanguageService } from './site-language.service';
-import { refusedToBeNamed } from './site-members.service';
 
 /** A member in a squad with their record, or a heading. */
 export type SquadRow = SquadEntry & { contact?: Contact };

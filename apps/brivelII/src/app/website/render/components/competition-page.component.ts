@@ -9,7 +9,7 @@ import { NewsCardComponent } from '../news-card.component';
 import { cssPicture, pageAddress } from '../site-address';
 import { headerPicture } from '../site-banner.component';
 import { SiteCompMatchComponent } from '../site-comp-match.component';
-import { type CompMatch, SiteCompetitionsService } from '../site-competitions.service';
+import { type CompMatch, partNameOf, SiteCompetitionsService } from '../site-competitions.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -90,7 +90,7 @@ export class CompetitionPageComponent extends SitePageComponent {
   ]);
   protected readonly fixtures = computed(() => {
     const { competitionIdentifier = '' } = this.data();
-    return /^[\w-]+$/.test(competitionIdentifier) ? include(`comp/fixtures/${competitionIdentifier}`) : '';
+    return competitionIdentifier ? include(`comp/fixtures/${partNameOf(competitionIdentifier)}`) : '';
   });
   protected readonly divisions = computed(() => {
     const all = this.club().sitesData?.setup?.divisions ?? {};

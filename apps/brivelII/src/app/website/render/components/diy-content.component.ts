@@ -8,12 +8,13 @@ import { EmailService } from '@app/shared/data/email.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
+import { refusedToBeNamed } from '@common/members';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { isMissing, SiteFilesReader } from '../../data/site-files';
-import { plainAddress } from '../../data/site-links';
+import { liveAddress, plainAddress } from '../../data/site-links';
 import { videoOf } from '../../data/site-video';
 import { loaded, unread } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
@@ -23,7 +24,7 @@ import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
-import { refusedToBeNamed, SiteMembersService } from '../site-members.service';
+import { SiteMembersService } from '../site-members.service';
 import { humanScript } from '../site-shell';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
@@ -131,7 +132,14 @@ export class DIYContentComponent extends SitePageComponent {
     const host = player === 'youtube' ? Environment.youtubePlayer : Environment.vimeoPlayer;
     return /^[\w-]+$/.test(id) ? `${host}/${id}` : undefined;
   });
-  protected readonly mail = computed(() => `mailto:?subject=${encodeURIComponent(this.page().title)}`);
+  protected readonly mail = computed(() => {
+    // An address in the title would be taken for who gets it.
+    const subject = this.page()
+      .title.replace(/\S+@\S+/g, '')
+      .trim();
+    const link = liveAddress(this.club(), encodeURI(this.page().url));
+    return `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(link)}`;
+  });
   protected readonly address = computed(() => pageAddress(this.page().url));
   protected readonly latestNews = include('latestNews');
 

@@ -24,9 +24,14 @@ import type { SiteWord } from '../site-words';
           <span class="share-kind">{{ kind() | siteWord }}</span>
         </div>
         <div class="share-text">
-          @if (logo(); as source) {
-            <img [attr.src]="source" alt="" />
-          }
+          <div class="share-team">
+            @if (logo(); as source) {
+              <img [attr.src]="source" alt="" />
+            }
+            @if (open.teams.length === 1) {
+              <p>{{ open.teams[0]?.name }}</p>
+            }
+          </div>
           @if (isMatch()) {
             <p>
               <strong [innerHTML]="currentClub().title | siteHtml"></strong>

@@ -64,9 +64,7 @@ import { templateTag } from '../template-tags';
           <img [attr.src]="forecastPicture" alt="" />
         </a>
       }
-      <p class="footer-end">
-        {{ isProduct() ? '' : sportName() + ' · ' }}© {{ year }} {{ currentClub().title }}
-      </p>
+      <p class="footer-end">{{ sport() && sport() + ' · ' }}© {{ year }} {{ currentClub().title }}</p>
     </footer>
   `,
 })
@@ -104,15 +102,17 @@ export class FooterComponent extends SitePartComponent {
     const ifShown = templateTag(`<% if (Date.now() < ${until}) { %>`);
     return { text: ticker.text, ifShown, end: templateTag('<% } %>') };
   });
-  protected readonly sportName = computed(() =>
-    this.language.wordFor(this.utils.getSportNameFromSportCodeId(this.currentClub().sportCodeId)),
-  );
   /** The site of who makes the product invites other clubs. */
   protected readonly isProduct = computed(
     () => this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId,
   );
   protected readonly forecastText =
     "See a full breakdown of how your club could increase it's revenue with minimal outlay";
+  /** Nothing for a sport that isn't on the list. */
+  protected readonly sport = computed(() => {
+    const name = this.utils.getSportNameFromSportCodeId(this.currentClub().sportCodeId);
+    return this.isProduct() || name === 'Other' ? '' : this.language.wordFor(name);
+  });
   protected readonly forecast = `${Environment.webAppBaseAddress}/fundraising/forecast`;
   protected readonly forecastPicture = `${Environment.webAppBaseAddress}/assets/gfx/brivel-fundraising.svg`;
   protected readonly year = new Date().getFullYear();

@@ -1,4 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
 import { featurePicture, featuresIn, REEL } from '../../data/featured';
@@ -8,10 +9,13 @@ import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { cssPicture, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
+import { isPublicEvent } from '../site-events.service';
+import { SiteLanguageService } from '../site-language.service';
 
 interface Reel {
   title: string;
   subtext: string;
+  cta: string;
   href: string;
   picture: string | null;
 }
@@ -30,15 +34,19 @@ interface Reel {
               @if (reel.subtext) {
                 <p>{{ reel.subtext }}</p>
               }
-            </div></a
-          >
+              @if (reel.cta) {
+                <span class="more">{{ reel.cta }} <i class="icon-arrow-right"></i></span>
+              }</div
+          ></a>
         }
       </div>
     }
   `,
 })
 export class PromoFeedComponent extends SitePartComponent {
+  private readonly book = inject(AddressBookService);
   private readonly features = inject(PromoteService);
+  private readonly language = inject(SiteLanguageService);
   private readonly pages = inject(WebPagesService);
 
   protected readonly reels = signal<Reel[]>([]);
@@ -50,17 +58,27 @@ export class PromoFeedComponent extends SitePartComponent {
   });
 
   override async gather(): Promise<void> {
-    const [all, active, pages] = await Promise.all([
-      this.features.findFeatures(false),
-      this.features.findFeatures(true),
+    const [all, pages] = await Promise.all([
+      this.features.allFeatures(),
       loaded(this.pages.getViewAllPages(), 'The list of pages'),
     ]);
     const find = (url: string) => pages.find((page) => plainAddress(page.url) === plainAddress(url));
-    const shown = [...featuresIn('live', active), ...featuresIn('default', all)]
+    const found = await this.features.withEvents([...featuresIn('live', all), ...featuresIn('default', all)]);
+    const shown = found
+      // Behind what was deleted or is still planned there is no page. An event that can't be read stays.
+      .filter(({ content }) => !content || isPublicEvent(content))
       .map((feature) => ({ feature, page: find(feature.pageUrl) }))
       .filter(({ page }) => !page || isPublicPage(page))
       .slice(0, REEL);
-    this.reels.set(shown.map(({ feature, page }) => this.reel(feature, page)));
+    const reels = shown.map(({ feature, page }) => this.reel(feature, page));
+    const texts = await this.book.withoutEmails(reels.flatMap(({ title, subtext }) => [title, subtext]));
+    this.reels.set(
+      reels.map((reel, place) => ({
+        ...reel,
+        title: texts[place * 2] ?? '',
+        subtext: texts[place * 2 + 1] ?? '',
+      })),
+    );
   }
 
   private reel(feature: WebsiteFeature, page: SitePage | undefined): Reel {
@@ -68,6 +86,7 @@ export class PromoFeedComponent extends SitePartComponent {
     return {
       title: feature.title || page?.title || '',
       subtext: feature.subtext ?? page?.description ?? '',
+      cta: feature.cta === 'Read more' ? this.language.word('Read more') : (feature.cta ?? ''),
       href: pageAddress(feature.pageUrl),
       picture: cssPicture(picture),
     };
