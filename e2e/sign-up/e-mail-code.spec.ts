@@ -92,7 +92,8 @@ test('a lost answer leaves the person where they are', async ({ page, server, an
 
 test('the link in the mail signs its reader in, once', async ({ page, server }) => {
   await askForCode(page, noor);
-  const link = `/welcome/login/otc/${codeTo(server, noor)}`;
+  const { text = '' } = server.world.outbox.letters.at(-1) ?? {};
+  const [link = ''] = /\/welcome\/login\/otc\/\w+/.exec(text) ?? [];
   await page.goto(link);
   await expect(page).toHaveURL(/\/app\//);
 

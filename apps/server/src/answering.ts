@@ -86,8 +86,9 @@ export class Answering {
     if (typeof method !== 'string') {
       return reply({ responseType: 'error', responseMessage: 'A request names its method' });
     }
-    const credential = String(userHash || asked['apiKey'] || connection?.credential || '');
-    const pass = this.world.passFor(credential);
+    const shown = String(userHash || asked['apiKey'] || '');
+    const pass = this.world.passFor(shown);
+    const credential = pass ? shown : String(userHash || connection?.credential || '');
     // A method may ask about another person by `userAccountId`; the credential is still that of who asks.
     const userId =
       pass?.userAccountId ?? (userHash ? this.world.ownerOf(String(userHash)) : (connection?.userId ?? 0));

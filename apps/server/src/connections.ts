@@ -41,9 +41,12 @@ export class Connections {
     // Without a listener a taken port would end the process here, before main.ts can say so.
     server.on('error', () => undefined);
     world.devicesOf = (id) => [...this.open].filter(({ userId }) => userId === id).map(({ uuid }) => uuid);
-    world.cutOff = (credential) => {
+    world.cutOff = () => {
       for (const connection of this.open) {
-        if (connection.credential === credential) Object.assign(connection, { userId: 0, credential: '' });
+        const { userId, credential } = connection;
+        if (userId && world.ownerOf(credential) !== userId) {
+          Object.assign(connection, { userId: 0, credential: '' });
+        }
       }
     };
     world.deliver = ({ method, club, data, userIds, qrId, except }) => {

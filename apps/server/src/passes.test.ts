@@ -110,7 +110,7 @@ it('tells whoever enters somebody into their club nothing that they did not type
   const asNoor = await ask(userData[0].identifier, 'initUser', {}, 'trap');
   expect(asNoor.user).toMatchObject(shown);
   const before = JSON.stringify(real);
-  const mobiles = [{ number: '+447700999999', mobileVerified: true }];
+  const mobiles = [{ number: '+447700999999', mobileVerified: false }];
   const updateFields = { firstName: 'X', mobiles, brivelSettings: { x: 1 } };
   await ask(own, 'updateProfile', { targetUserAccountId: noor, updateFields }, 'trap');
   await ask(own, 'updateBrivelSettings', { targetUserAccountId: noor, brivelSettings: { x: 1 } }, 'trap');

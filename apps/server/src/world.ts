@@ -101,6 +101,14 @@ export interface Pass {
   until?: number;
 }
 
+interface IssuedCode {
+  code: string;
+  secret: string;
+  until: number;
+  used: boolean;
+  wrong: number;
+}
+
 export interface WorldOptions {
   /** `big`: one club of 5,000 members. Areas read it to seed as much of their own. */
   size?: 'usual' | 'big';
@@ -110,8 +118,8 @@ export interface WorldOptions {
   testPayments?: boolean;
 }
 
-/** Codes are short enough to be guessed. */
-const wrongTriesAMinute = 20;
+const wrongTriesACode = 5;
+const wrongTriesAnHour = 20;
 
 /** All that one local server remembers. Areas keep their own records in it through `areaState`. */
 export class World {
@@ -122,6 +130,8 @@ export class World {
   readonly unlisted = new Map<string, ClubRecord>();
   readonly teams = new Map<number, Team>();
   readonly outbox = new Outbox();
+  /** Accounts of an address that nobody has proven to read yet. */
+  readonly unproven = new Set<number>();
   /** Who has come for the first time, and opened no club yet. */
   private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
@@ -143,14 +153,15 @@ export class World {
   private readonly hashes = new Map<number, string>();
   private readonly owners = new Map<string, number>();
   private readonly ended = new Set<string>();
-  /** Set by the server: lets go of the connections that a credential has proven. */
-  cutOff: (credential: string) => void = () => undefined;
+  /** Set by the server: lets go of the connections whose credentials don't hold any more. */
+  cutOff: () => void = () => undefined;
   private readonly passes = new Map<string, Pass>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
-  private wrongTries: number[] = [];
-  /** One-time codes, those that were used or are too old included. */
-  readonly codes = new Map<string, { about: unknown; until: number; used: boolean }>();
+  /** Of codes and passwords. */
+  readonly wrongTries = new WrongTries();
+  /** The last one-time code for each address, number or other purpose, also when it was used or is too old. */
+  readonly codes = new Map<string, IssuedCode>();
 
   constructor({ size = 'usual', key = randomUUID(), testPayments = false }: WorldOptions = {}) {
     this.size = size;
@@ -237,7 +248,28 @@ export class World {
   signOut(credential: string): void {
     if (this.owners.has(credential)) return;
     this.ended.add(credential);
-    this.cutOff(credential);
+    this.cutOff();
+  }
+
+  /**
+   * Ends all that got into an account before, and all links in its name. The clubs in which it is go on knowing what they
+   * typed, until the person opens them.
+   */
+  renewCredentials(userAccountId: number): void {
+    const account = this.accounts.get(userAccountId);
+    if (!account) return;
+    this.owners.delete(this.userHash(userAccountId));
+    const hash = randomBytes(32).toString('hex');
+    this.hashes.set(userAccountId, hash);
+    this.owners.set(hash, userAccountId);
+    for (const [credential, pass] of this.passes) {
+      if (pass.userAccountId === userAccountId) this.passes.delete(credential);
+    }
+    for (const { club } of this.clubsOf(userAccountId)) {
+      const member = this.membership(club, userAccountId);
+      if (member) member.entered ??= { ...account };
+    }
+    this.cutOff();
   }
 
   /** Whose own credential it is, or 0. */
@@ -390,31 +422,60 @@ export class World {
     this.deliver({ method, club, data, userIds });
   }
 
-  /** A one-time code, for a mail or a text message, that stands for something for a quarter of an hour. */
-  issueCode(about: unknown, { digits = 6, minutes = 15 } = {}): string {
-    let code: string;
-    do code = String(randomInt(10 ** digits)).padStart(digits, '0');
-    while (this.codes.has(code));
-    this.codes.set(code, { about, until: Date.now() + minutes * 60_000, used: false });
-    return code;
+  /**
+   * A one-time code for a quarter of an hour. It is short enough to be guessed, so it goes with what it proves, such as an
+   * address, and the next one takes its place. The secret is the same for a link, which names nobody.
+   */
+  issueCode(proves: string, digits = 5): { code: string; secret: string } {
+    const code = String(randomInt(10 ** digits)).padStart(digits, '0');
+    const secret = randomBytes(16).toString('hex');
+    this.codes.set(proves, { code, secret, until: Date.now() + 15 * 60_000, used: false, wrong: 0 });
+    return { code, secret };
   }
 
-  /** What the code stands for, once, or why not. After many wrong ones none is taken for a minute. */
-  redeemCode<About extends object>(
-    code: string,
-    fits: (about: unknown) => about is About,
-  ): About | 'wrong' | 'used' | 'old' | 'busy' {
-    this.wrongTries = this.wrongTries.filter((time) => time > Date.now() - 60_000);
-    if (this.wrongTries.length >= wrongTriesAMinute) return 'busy';
-    const issued = this.codes.get(code);
-    if (!issued || !fits(issued.about)) {
-      this.wrongTries.push(Date.now());
+  /** What the secret of a link proves, while no later one was sent. */
+  provenBy(secret: string): string | undefined {
+    return [...this.codes].find(([, issued]) => issued.secret === secret)?.[0];
+  }
+
+  /** Whether it is the code, or the secret, that was issued for this. It holds once. */
+  redeemCode(proves: string, tried: string): 'right' | 'wrong' | 'used' | 'old' | 'ended' | 'busy' {
+    const issued = this.codes.get(proves);
+    const isLink = !!issued && tried === issued.secret;
+    if (!isLink && this.wrongTries.areTooMany(proves)) return 'busy';
+    if (!isLink && issued && issued.wrong >= wrongTriesACode) return 'ended';
+    if (!isLink && tried !== issued?.code) {
+      this.wrongTries.add(proves);
+      if (issued) issued.wrong++;
       return 'wrong';
     }
     if (issued.used) return 'used';
     if (issued.until < Date.now()) return 'old';
     issued.used = true;
-    return issued.about;
+    this.wrongTries.forget(proves);
+    return 'right';
+  }
+}
+
+/** Counts what was tried wrongly, for each thing by itself: nobody is kept out by guesses at somebody else's. */
+class WrongTries {
+  private readonly times = new Map<string, number[]>();
+
+  areTooMany(what: string): boolean {
+    return this.recent(what).length >= wrongTriesAnHour;
+  }
+
+  add(what: string): void {
+    for (const known of this.times.keys()) if (!this.recent(known).length) this.times.delete(known);
+    this.times.set(what, [...this.recent(what), Date.now()]);
+  }
+
+  forget(what: string): void {
+    this.times.delete(what);
+  }
+
+  private recent(what: string): number[] {
+    return (this.times.get(what) ?? []).filter((time) => time > Date.now() - 3_600_000);
   }
 }
 

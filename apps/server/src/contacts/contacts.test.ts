@@ -110,7 +110,7 @@ it('gives a member’s place to another account only with a proof that it is the
 it('changes with what somebody signs in elsewhere, too, only when they confirm it', async () => {
   const { ask, id, world } = setUp();
   const noor = world.personNamed('Noor Haddad');
-  const [before, given] = [noor.mobiles, [{ number: '+447700900999', mobileVerified: true }]];
+  const [before, given] = [noor.mobiles, [{ number: '+447700900999', mobileVerified: false }]];
   const fields = { addressId: 0, addressBookId: 101, targetUserAccountId: noor.userAccountId };
   const change = { ...fields, updateFields: { mobiles: given } };
   expect(world.clubsOf(noor.userAccountId).length).toBeGreaterThan(1);

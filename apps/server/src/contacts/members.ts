@@ -319,7 +319,7 @@ function isLastAdministrator({ world, club }: Session, userAccountId: number): b
 const profileFields = ['firstName', 'lastName', 'email', 'gender', 'dob', 'occupation'] as const;
 
 function updateWhole(update: ProfileUpdate, session: Session) {
-  const { world, club, userId } = session;
+  const { world, userId } = session;
   const { member, contact, view } = target(session, update.targetUserAccountId ?? userId);
   insist(mayEdit(session, view, contact), 'You may not change this profile');
   insist(update.firstName.trim(), 'A member needs a name');
@@ -333,7 +333,7 @@ function updateWhole(update: ProfileUpdate, session: Session) {
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
     );
   if (other) return handOver(session, member, other, update);
-  const account = world.personIn(club, contact.userAccountId) as Account;
+  const account = profileFor(session, contact.userAccountId);
   const edited = Date.now();
   for (const field of profileFields) {
     if (field !== 'email' && update[field] != null) Object.assign(account, { [field]: update[field] });
@@ -351,6 +351,12 @@ function updateWhole(update: ProfileUpdate, session: Session) {
     ...(toConfirm && { toConfirm }),
     contacts: [new View(session).member(member)],
   };
+}
+
+/** Their own account, or what the club may know and change of somebody. */
+function profileFor({ world, club, userId, pass }: Session, userAccountId: number): Account {
+  const own = !pass && userAccountId === userId ? world.accounts.get(userId) : undefined;
+  return own ?? (world.personIn(club, userAccountId) as Account);
 }
 
 /** Oneself, one's children, and whom the club entered while they have not signed up. */
@@ -392,10 +398,10 @@ function handOver(
 }
 
 function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFieldsUpdate, session: Session) {
-  const { world, club, userId } = session;
+  const { world, userId } = session;
   const { member, contact, view } = target(session, targetUserAccountId);
   insist(session.speaksFor(targetUserAccountId) || view.decides(contact), 'You may not change this profile');
-  const account = world.personIn(club, targetUserAccountId) as Account;
+  const account = profileFor(session, targetUserAccountId);
   const { address, brivelSettings, notificationSettings, mobiles } = fields;
   let toConfirm = false;
   if (mobiles) {

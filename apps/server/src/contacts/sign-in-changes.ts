@@ -35,7 +35,8 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   const { email, mobiles } = asked;
   const wish: SignIn = {
     ...(email !== undefined && email.toLowerCase() !== account.email.toLowerCase() && { email }),
-    ...(mobiles && numbersOf(mobiles) !== numbersOf(account.mobiles) && { mobiles }),
+    ...(mobiles &&
+      numbersOf(mobiles) !== numbersOf(account.mobiles) && { mobiles: asProven(mobiles, account) }),
   };
   if (!wish.email && wish.email !== '' && !wish.mobiles) return false;
   const { world, clubRecord } = session;
@@ -63,6 +64,13 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   return true;
 }
 
+/** Only a code that came to a number proves it. */
+const asProven = (mobiles: Mobile[], { mobiles: known }: Account): Mobile[] =>
+  mobiles.map((mobile) => ({
+    ...mobile,
+    mobileVerified: known.some(({ number, mobileVerified }) => mobileVerified && number === mobile.number),
+  }));
+
 /** A later wish takes the place of an earlier one. */
 function linkFor(world: World, { userAccountId }: Account, wish: SignIn): string {
   const wishes = wishesOf(world);
@@ -76,11 +84,9 @@ function linkFor(world: World, { userAccountId }: Account, wish: SignIn): string
 }
 
 /** The owner with a credential of their own, who answers for a child wherever it is, and the club that made the account. */
-export function mayChange(
-  { world, club, userId, pass }: Session,
-  { userAccountId, registered, dob }: Account,
-): boolean {
-  if (world.membership(club, userAccountId)?.entered) return true;
+export function mayChange({ world, club, userId, pass }: Session, account: Account): boolean {
+  const { userAccountId, registered, dob } = account;
+  if (world.membership(club, userAccountId)?.entered === account) return true;
   if (pass) return false;
   const clubs = world.trustedBy(userAccountId);
   const isChild = !isAdult(ageOf(dob));

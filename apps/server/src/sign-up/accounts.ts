@@ -20,12 +20,15 @@ export const accountPaths = (world: World): Paths => ({
       hasPassword: hasPassword(world, userAccountId),
     };
   },
-  'POST /brivel/Login/CheckPassword.do': ({ fields }): Partial<CodeProof> => {
+  'POST /brivel/Login/CheckPassword.do': ({ fields }): Partial<CodeProof> & { refused?: 'busy' } => {
     const userAccountId = Number(fields['userAccountId']);
+    if (world.wrongTries.areTooMany(passwordOf(userAccountId))) return { refused: 'busy' };
     if (!checkPassword(world, userAccountId, fields['password'] ?? '')) return {};
     return { userAccountId, userHash: world.signIn(userAccountId) };
   },
 });
+
+const passwordOf = (userAccountId: number) => `password of ${userAccountId}`;
 
 export function hasPassword(world: World, userAccountId: number): boolean {
   return passwordsOf(world).has(userAccountId);
@@ -33,7 +36,12 @@ export function hasPassword(world: World, userAccountId: number): boolean {
 
 export function checkPassword(world: World, userAccountId: number, password: string): boolean {
   const kept = passwordsOf(world).get(userAccountId);
-  return !!kept && timingSafeEqual(kept.hash, scryptSync(password, kept.salt, 32));
+  const tried = passwordOf(userAccountId);
+  if (!kept || world.wrongTries.areTooMany(tried)) return false;
+  const isRight = timingSafeEqual(kept.hash, scryptSync(password, kept.salt, 32));
+  if (isRight) world.wrongTries.forget(tried);
+  else world.wrongTries.add(tried);
+  return isRight;
 }
 
 export function setPassword(world: World, userAccountId: number, password: string): void {
@@ -62,12 +70,30 @@ export function accountOf(world: World, email: string): Account | undefined {
   return registered(world, email) ?? withAddress(world, email)[0];
 }
 
-/** A person whom a club entered before gets that account, and so finds the club there. */
+/** Of somebody who says that this is their address. Whoever proves it later has the account for themselves. */
 export function register(world: World, email: string): Account {
-  const [entered] = withAddress(world, email);
-  const account = entered ?? world.addAccount({ firstName: '', lastName: '', email });
-  account.registered = Date.now();
+  const account = world.addAccount({ firstName: '', lastName: '', email });
+  world.unproven.add(account.userAccountId);
   return account;
+}
+
+/** Of who proved to read this address. Whom a club entered before gets that account, and so finds the club there. */
+export function provenAccount(world: World, email: string): Account {
+  const account = accountOf(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
+  if (account.registered === -1 || world.unproven.has(account.userAccountId)) beginAnew(world, account);
+  return account;
+}
+
+/**
+ * Somebody proved for the first time that an address or number is theirs. Whoever made the account in their name, or
+ * entered them into a club, may not be in it with them.
+ */
+export function beginAnew(world: World, account: Account): void {
+  const { userAccountId, registered } = account;
+  passwordsOf(world).delete(userAccountId);
+  world.unproven.delete(userAccountId);
+  world.renewCredentials(userAccountId);
+  if (registered === -1) account.registered = Date.now();
 }
 
 function withAddress(world: World, email: string): Account[] {

@@ -3,6 +3,7 @@ import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import type { PathRequest } from '../handlers';
 import { World } from '../world';
+import { checkPassword, register, setPassword } from './accounts';
 import { oneTimeCodePaths } from './one-time-codes';
 
 function setUp() {
@@ -13,8 +14,12 @@ function setUp() {
   return {
     world,
     send: (action: 'SendOneTimeLogin' | 'SendOneTimeRegister', email: string) =>
-      ask(action, { fields: { email, recaptchaToken: humanToken(action) } }) as OneTimeAnswer,
-    check: (otc: string) => ask('CheckOneTimeLogin', { query: new URLSearchParams({ otc }) }) as OneTimeCheck,
+      ask(action, {
+        fields: { email, recaptchaToken: humanToken(action), dataMap: '{"targetPage":"/welcome/in"}' },
+      }) as OneTimeAnswer,
+    check: (email: string, otc: string) =>
+      ask('CheckOneTimeLogin', { query: new URLSearchParams({ email, otc }) }) as OneTimeCheck,
+    lastLink: () => /\/welcome\/in\/(\w+)/.exec(world.outbox.letters.at(-1)?.text ?? '')?.[1] ?? '',
     lastCode: () => world.outbox.letters.at(-1)?.subject.slice(0, 5) ?? '',
   };
 }
@@ -27,21 +32,24 @@ it('signs the owner of an address in, once, and tells a wrong, used and old code
   expect(send('SendOneTimeRegister', noor.email)).toEqual({ result: 'please_use_login' });
   expect(send('SendOneTimeLogin', noor.email.toUpperCase())).toEqual({ result: 'sent_email' });
   const code = lastCode();
-  expect(check(code === '00000' ? '11111' : '00000')).toEqual({ refused: 'wrong' });
-  const { user } = check(code) as OneTimeCheck;
+  expect(check(noor.email, code === '00000' ? '11111' : '00000')).toEqual({ refused: 'wrong' });
+  const { user } = check(noor.email, code) as OneTimeCheck;
   expect(world.ownerOf(user!.userHash)).toBe(noor.userAccountId);
-  expect(check(code)).toEqual({ refused: 'used' });
+  expect(check(noor.email, code)).toEqual({ refused: 'used' });
 
   send('SendOneTimeLogin', noor.email);
   vi.advanceTimersByTime(16 * 60_000);
-  expect(check(lastCode())).toEqual({ refused: 'old' });
+  expect(check(noor.email, lastCode())).toEqual({ refused: 'old' });
 });
 
 it('gives a newcomer an account, or the one that a club made for that address', () => {
   const { world, send, check, lastCode } = setUp();
   expect(send('SendOneTimeLogin', 'new@people.example')).toEqual({ result: 'please_use_register' });
   send('SendOneTimeRegister', 'new@people.example');
-  expect(check(lastCode())).toMatchObject({ user: { email: 'new@people.example' }, clubs: [] });
+  expect(check('new@people.example', lastCode())).toMatchObject({
+    user: { email: 'new@people.example' },
+    clubs: [],
+  });
 
   const entered = world.addAccount({
     firstName: 'Ana',
@@ -51,15 +59,54 @@ it('gives a newcomer an account, or the one that a club made for that address', 
   });
   world.join('saltmarsh', entered.userAccountId);
   send('SendOneTimeRegister', 'ana@people.example');
-  expect(check(lastCode())).toMatchObject({ user: { firstName: 'Ana' }, clubs: [{ club: 'saltmarsh' }] });
+  expect(check('ana@people.example', lastCode())).toMatchObject({
+    user: { firstName: 'Ana' },
+    clubs: [{ club: 'saltmarsh' }],
+  });
 });
 
-it('takes no code for a minute after many wrong ones', () => {
-  vi.useFakeTimers();
-  const { send, check, lastCode } = setUp();
-  send('SendOneTimeRegister', 'new@people.example');
-  for (let guess = 0; guess < 20; guess++) check(`guess ${guess}`);
-  expect(check(lastCode())).toEqual({ refused: 'busy' });
-  vi.advanceTimersByTime(61_000);
-  expect(check(lastCode())).toMatchObject({ clubs: [] });
+it('ends a code after five wrong tries, and keeps nobody else out', () => {
+  const { send, check, lastCode, lastLink } = setUp();
+  const [mine, theirs] = ['mine@people.example', 'theirs@people.example'];
+  const guess = (times: number) => {
+    for (let left = times; left; left--) check(mine, `guess ${left}`);
+  };
+  send('SendOneTimeRegister', theirs);
+  const other = lastCode();
+  send('SendOneTimeRegister', mine);
+  const first = lastCode();
+  expect(check(theirs, first)).toEqual({ refused: 'wrong' });
+  guess(5);
+  expect(check(mine, first)).toEqual({ refused: 'ended' });
+
+  // With a new one for each five it would only take longer.
+  for (let round = 0; round < 3; round++) {
+    send('SendOneTimeRegister', mine);
+    guess(5);
+  }
+  send('SendOneTimeRegister', mine);
+  expect(check(mine, lastCode())).toEqual({ refused: 'busy' });
+  expect(check('', lastLink())).toMatchObject({ clubs: [] });
+  expect(check(theirs, other)).toMatchObject({ clubs: [] });
+});
+
+it('gives an account that a stranger made for an address to its owner alone', () => {
+  const { world, send, check, lastCode } = setUp();
+  const account = register(world, 'later@people.example');
+  const { userAccountId } = account;
+  setPassword(world, userAccountId, 'known to the stranger');
+  const kept = world.signIn(userAccountId);
+  const proven = () => {
+    send('SendOneTimeLogin', account.email);
+    return check(account.email, lastCode()).user!.userHash;
+  };
+  const own = proven();
+  expect(world.ownerOf(own)).toBe(userAccountId);
+  expect([world.ownerOf(kept), checkPassword(world, userAccountId, 'known to the stranger')]).toEqual([
+    0,
+    false,
+  ]);
+  // Later devices end nothing.
+  proven();
+  expect(world.ownerOf(own)).toBe(userAccountId);
 });

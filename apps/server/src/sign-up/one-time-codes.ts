@@ -2,13 +2,9 @@ import { humanToken } from '@common/human-token';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { insist, type PathRequest, type Paths } from '../handlers';
 import type { World } from '../world';
-import { accountOf, register, registered } from './accounts';
+import { accountOf, provenAccount, registered } from './accounts';
 
-/** What an e-mailed code proves: that the person reads this address. */
-interface Proof {
-  email: string;
-}
-const isProof = (about: unknown): about is Proof => typeof (about as Proof).email === 'string';
+const reads = 'reads ';
 
 /** Signing in, and up, with nothing but an e-mail address. */
 export function oneTimeCodePaths(world: World): Paths {
@@ -19,9 +15,9 @@ export function oneTimeCodePaths(world: World): Paths {
     if (!!(known ? accountOf : registered)(world, email) !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
-    const code = world.issueCode({ email } satisfies Proof, { digits: 5 });
+    const { code, secret } = world.issueCode(reads + email);
     const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
-    const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${code}`;
+    const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
     const { subject, text } = codeLetter(code, language, link);
     world.outbox.mail(email, subject, text);
     return { result: 'sent_email' };
@@ -31,9 +27,12 @@ export function oneTimeCodePaths(world: World): Paths {
     'POST /brivel/Login/SendOneTimeLogin.do': (request) => send(request, 'SendOneTimeLogin', true),
     'POST /brivel/Login/SendOneTimeRegister.do': (request) => send(request, 'SendOneTimeRegister', false),
     'POST /brivel/Login/CheckOneTimeLogin.do': ({ query }): OneTimeCheck => {
-      const proof = world.redeemCode(query.get('otc') ?? '', isProof);
-      if (typeof proof === 'string') return { refused: proof };
-      const account = registered(world, proof.email) ?? register(world, proof.email);
+      const code = query.get('otc') ?? '';
+      // Who opens the link in the mail may do it in another browser, which doesn't know for whom it asked.
+      const asked = world.provenBy(code) ?? reads + addressOf(query.get('email') ?? '');
+      const found = world.redeemCode(asked, code);
+      if (found !== 'right') return { refused: found };
+      const account = provenAccount(world, asked.slice(reads.length));
       const { userAccountId } = account;
       return {
         user: { ...account, userHash: world.signIn(userAccountId) },

@@ -2,14 +2,11 @@ import { humanToken } from '@common/human-token';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { insist, type Paths } from '../handlers';
 import type { World } from '../world';
-import { ownerOf, plain } from './accounts';
+import { beginAnew, ownerOf, plain } from './accounts';
 import { codeLetter } from './one-time-codes';
 
-/** What a code sent to a phone, or the token of the verification service, proves. */
-interface Proof {
-  phone: string;
-}
-const isProof = (about: unknown): about is Proof => typeof (about as Proof).phone === 'string';
+/** What a code that was sent to a phone proves, for us and for the verification service, and what the service's word does. */
+const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
 
 /** Who is asked again within a minute still has the first code. */
 const patience = 60_000;
@@ -18,7 +15,8 @@ const refusals = {
   wrong: { errorCode: 'BRIVEL-04', errorMessage: 'This is not the code' },
   used: { errorCode: 'BRIVEL-05', errorMessage: 'This code was used already. Ask for a new one.' },
   old: { errorCode: 'BRIVEL-06', errorMessage: 'This code is too old. Ask for a new one.' },
-  busy: { errorCode: 'BRIVEL-07', errorMessage: 'Too many wrong codes. Wait a minute and try again.' },
+  ended: { errorCode: 'BRIVEL-08', errorMessage: 'Too many wrong codes. Ask for a new one.' },
+  busy: { errorCode: 'BRIVEL-07', errorMessage: 'Too many wrong codes. Try again in an hour.' },
 };
 
 /** Roughly, by south, north, west and east; the first that fits. */
@@ -34,13 +32,16 @@ const countries: [string, number, number, number, number][] = [
 export function phonePaths(world: World): Paths {
   const asked = new Map<string, number>();
 
-  const prove = (number: string, code: string): CodeAnswer => {
-    const proof = world.redeemCode(code, isProof);
-    if (typeof proof === 'string') return refusals[proof];
-    if (proof.phone !== plain(number)) return refusals.wrong;
+  const prove = (number: string, proof: string, code: string): CodeAnswer => {
+    const found = world.redeemCode(proof + plain(number), code);
+    if (found !== 'right') return refusals[found];
     const account = ownerOf(world, number);
     insist(account, 'Nobody has this number');
-    for (const mobile of account.mobiles) mobile.mobileVerified ||= plain(mobile.number) === proof.phone;
+    const mobile = account.mobiles.find((one) => plain(one.number) === plain(number));
+    if (mobile && !mobile.mobileVerified) {
+      beginAnew(world, account);
+      mobile.mobileVerified = true;
+    }
     return { userAccountId: account.userAccountId, userHash: world.signIn(account.userAccountId) };
   };
 
@@ -60,7 +61,7 @@ export function phonePaths(world: World): Paths {
       const before = asked.get(phone) ?? 0;
       if (before > Date.now() - patience) return { previousCodeRequest: before, aLen: 5 };
       asked.set(phone, Date.now());
-      const code = world.issueCode({ phone } satisfies Proof, { digits: 5 });
+      const { code } = world.issueCode(answers + phone);
       const { subject, text } = codeLetter(code, language);
       const isLandline = /^\+44[12]/.test(phone);
       if (isLandline) world.outbox.mail(account.email, subject, text);
@@ -68,9 +69,9 @@ export function phonePaths(world: World): Paths {
       return { success: true, aLen: 5, ...(isLandline ? { sentEmail: true } : { sentSms: true }) };
     },
     'GET /brivel/VerifyMobile.do': ({ query }) =>
-      prove(query.get('mobileNumber') ?? '', query.get('activationCode') ?? ''),
+      prove(query.get('mobileNumber') ?? '', answers, query.get('activationCode') ?? ''),
     'GET /brivel/VerifyFirebaseMobile.do': ({ query }) =>
-      prove(query.get('mobileNumber') ?? '', query.get('idToken') ?? ''),
+      prove(query.get('mobileNumber') ?? '', confirmed, query.get('idToken') ?? ''),
 
     // Plays the outside service that knows places: in which country one is, and where an address lies.
     'GET /outside/maps/api/geocode/json': ({ query }) => {
@@ -89,20 +90,18 @@ export function phonePaths(world: World): Paths {
     'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields, language }) => {
       const phone = plain(fields['phoneNumber'] ?? '');
       if (!/^\+\d{8,15}$/.test(phone)) return { error: { message: 'INVALID_PHONE_NUMBER' } };
-      const code = world.issueCode({ session: phone }, { digits: 6 });
+      const { code } = world.issueCode(answersThere + phone, 6);
       const about = language === 'es' ? 'es tu código de verificación de' : 'is your verification code for';
       world.outbox.text(phone, `${code} ${about} Brivel.`);
       return { sessionInfo: phone };
     },
     'POST /outside/identity/v1/accounts:signInWithPhoneNumber': ({ fields }) => {
       const { sessionInfo = '', code = '' } = fields;
-      const isSession = (about: unknown): about is object =>
-        (about as { session: string }).session === sessionInfo;
-      const proof = world.redeemCode(code, isSession);
-      if (typeof proof === 'string') {
-        return { error: { message: proof === 'wrong' ? 'INVALID_CODE' : 'SESSION_EXPIRED' } };
+      const found = world.redeemCode(answersThere + sessionInfo, code);
+      if (found !== 'right') {
+        return { error: { message: found === 'wrong' ? 'INVALID_CODE' : 'SESSION_EXPIRED' } };
       }
-      return { idToken: world.issueCode({ phone: sessionInfo } satisfies Proof, { digits: 12 }) };
+      return { idToken: world.issueCode(confirmed + sessionInfo, 12).code };
     },
   };
 }

@@ -2,7 +2,7 @@ import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { File, insist, type PathRequest, type Paths } from '../handlers';
 import { areaState, type World } from '../world';
-import { register, registered } from './accounts';
+import { provenAccount, registered } from './accounts';
 
 /** A person as Google, Apple or Facebook knows them. */
 interface Identity {
@@ -34,13 +34,14 @@ export function providerPaths(world: World): Paths {
       const identity = identities.proven.get(authorizationCode);
       insist(identity?.provider === type, 'The provider does not know this person');
       const link = `${identity.provider} ${identity.id}`;
-      const known = world.accounts.get(identities.linked.get(link) ?? 0) ?? registered(world, identity.email);
+      const linked = world.accounts.get(identities.linked.get(link) ?? 0);
+      const known = linked ?? registered(world, identity.email);
 
       if (as === 'login' && !known) return { error: 'please register first' };
       if (as === 'register' && known) {
         return { error: { userAccountId: known.userAccountId, email: known.email } };
       }
-      const account = known ?? register(world, identity.email);
+      const account = linked ?? provenAccount(world, identity.email);
       account.firstName ||= identity.givenName;
       account.lastName ||= identity.familyName;
       identities.linked.set(link, account.userAccountId);

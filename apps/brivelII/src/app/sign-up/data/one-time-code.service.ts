@@ -76,8 +76,9 @@ export class OneTimeCodeService {
   /** Gives the code's owner and clubs, or fails with the reason in words. */
   async check(code: string): Promise<Required<Pick<OneTimeCheck, 'user' | 'clubs'>>> {
     const otc = encodeURIComponent(code);
+    const email = encodeURIComponent(this.sent()?.email ?? '');
     const { user, clubs, refused } = await this.answer(async () =>
-      this.http.post<OneTimeCheck>(`/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&dec=none`),
+      this.http.post<OneTimeCheck>(`/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&email=${email}&dec=none`),
     );
     if (user?.userHash && clubs) return { user, clubs };
     throw new RequestError(this.language.text(`signUp.code.refused.${refused ?? 'wrong'}`));

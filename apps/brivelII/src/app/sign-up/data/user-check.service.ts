@@ -17,14 +17,14 @@ export class UserCheckService {
   }
 
   async checkPassword(userAccountId: number, password: string): Promise<CodeProof> {
-    const asked = this.http.postJsonContent<Partial<CodeProof>>('/brivel/Login/CheckPassword.do', {
-      userAccountId,
-      password,
-    });
+    const asked = this.http.postJsonContent<Partial<CodeProof> & { refused?: 'busy' }>(
+      '/brivel/Login/CheckPassword.do',
+      { userAccountId, password },
+    );
     const answer = await firstValueFrom(asked).catch(() => {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     });
     if (answer.userHash) return { userAccountId, userHash: answer.userHash };
-    throw new RequestError(this.language.text('signUp.password.wrong'));
+    throw new RequestError(this.language.text(`signUp.password.${answer.refused ?? 'wrong'}`));
   }
 }
