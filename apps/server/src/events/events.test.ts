@@ -325,3 +325,15 @@ it('leaves a ground with a printed check-in code to who keeps the check-in', asy
   const { address } = await save('Gwenllian Prys-Abercrombie', { kestroUrl: 'ours' });
   expect(address).toMatchObject({ kestroUrl: 'ours', addressId: ground.addressId });
 });
+
+it('pushes an event without anybody’s place, so that each device keeps its own', async () => {
+  const { ask, next, world } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const pushed: unknown[] = [];
+  world.deliver = ({ data }) => pushed.push(JSON.parse(JSON.stringify(data)));
+  const fields = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { kit: 'Second kit' } };
+  await ask(manager, 'saveEvent', fields);
+  expect(pushed).toMatchObject([{ eventFixture: { kit: 'Second kit' } }]);
+  expect(pushed[0]).not.toHaveProperty('eventFixture.eventUserStatus');
+  expect(pushed[0]).not.toHaveProperty('eventFixture.unseen');
+});

@@ -31,15 +31,16 @@ const isForEvent = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>) => ev
 export const eventHandlers: Guarded<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
-    const concerning = [...view.calendar.events.values()].filter((event) => view.concerns(event));
     // Whoever buys a ticket changes how many are left, and what their other devices say.
     const sold = ledgerOf(session.world)(session.club).changedSince(syncTimestamp, isForEvent);
     const soldIds = new Set(sold.map(({ eventFixtureId }) => eventFixtureId));
-    const eventFixtures = concerning.flatMap((event) => {
+    const eventFixtures = [...view.calendar.events.values()].flatMap((event) => {
       const isChanged = event.editedDate > syncTimestamp || soldIds.has(event.eventFixtureId);
       // Time alone makes a draft known.
       const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
-      if (view.sees(event)) return isChanged || mayBeNew ? view.show(event) : [];
+      // Looking whom it concerns takes longer.
+      if (!(isChanged || mayBeNew) || !view.concerns(event)) return [];
+      if (view.sees(event)) return view.show(event);
       return isChanged && syncTimestamp > 0 ? view.hidden(event) : [];
     });
     return { eventFixtures };

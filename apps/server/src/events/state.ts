@@ -14,7 +14,7 @@ export type KeptEvent = Unseen<EventFixture>;
 /** The same for people who may know of it, without what any of them is there. */
 export function told({ unseen, ...event }: KeptEvent): EventFixture {
   void unseen;
-  return { ...event, eventUserStatus: null };
+  return event;
 }
 
 /** What a club plans, and who is invited to it. */
