@@ -28,3 +28,12 @@ export const isNone = (named: Named | number | undefined): boolean => Number(nam
 
 /** For lists that were narrowed to what the person may see before. */
 export const isIt = (named: Named | number | undefined, id: number): boolean => Number(named) === id;
+
+/** The same for many at once. */
+export function anyOf(named: readonly Named[] = []): (id: number) => boolean {
+  const ids = new Set(named.map(Number));
+  return (id) => ids.has(id);
+}
+
+/** In a list that grows, whether this came after the last one that a device has. */
+export const isAfter = (named: Named | undefined, id: number): boolean => id > Number(named ?? 0);

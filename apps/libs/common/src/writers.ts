@@ -3,6 +3,8 @@ import type { ContactAddress, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventVenue } from './wire/events';
 import type { Product } from './wire/payments/products';
 import type { ClubRecord } from './wire/session';
+import type { VimblyPost } from './wire/vimbly';
+import type { SitePage, WebsiteFeature } from './wire/website';
 
 /**
  * Who may write the fields of a record by a request: whoever has this right in the club, or `nobody`, which leaves it to
@@ -266,4 +268,85 @@ export const venueWriters: Writers<EventVenue, 'manager' | 'place' | 'checkIn'> 
   notes: 'place',
   deleted: 'place',
   inactive: 'place',
+};
+
+/** Of a post that is made for the club's social media. Who made it, or looks after them, decides what is in it. */
+export const designWriters: Writers<VimblyPost, 'author'> = {
+  vimblyPostId: 'nobody',
+  userAccountId: 'nobody',
+  dravoVoucherId: 'nobody',
+  status: 'nobody',
+  directory: 'nobody',
+  thumbnailFileName: 'nobody',
+  generatedClubMediaId: 'nobody',
+  generatedClubMedia: 'nobody',
+  modified: 'nobody',
+  created: 'nobody',
+  updateThumb: 'nobody',
+
+  type: 'author',
+  format: 'author',
+  sections: 'author',
+  postTemplateId: 'author',
+  reelTemplateId: 'author',
+  showFormatOptions: 'author',
+  playMode: 'author',
+  imageTimeoffset: 'author',
+  durationBeforeSponsors: 'author',
+  durationWithoutSponsors: 'author',
+  socialHandles: 'author',
+  joinGallery: 'author',
+  resourceTags: 'author',
+};
+
+/** Of a page of the club's website: `author` writes the report of an event. */
+export const pageWriters: Writers<SitePage, 'author'> = {
+  sitesPageId: 'nobody',
+  dravoVoucherId: 'nobody',
+  editedTimestamp: 'nobody',
+  deletorId: 'nobody',
+
+  template: 'editsWebsite',
+  editUrl: 'editsWebsite',
+  editTemplate: 'editsWebsite',
+  requestCurrentSite: 'editsWebsite',
+  currentSiteUrl: 'editsWebsite',
+  lastPublishedTimestamp: 'editsWebsite',
+
+  uuid: 'author',
+  url: 'author',
+  pageName: 'author',
+  title: 'author',
+  description: 'author',
+  bannerImageUrl: 'author',
+  previewImage: 'author',
+  deleted: 'author',
+  authorId: 'author',
+  contactLabelIds: 'author',
+  data: 'author',
+};
+
+/** Of what the website's first page features. A member asks for it, a webmaster decides. */
+export const featureWriters: Writers<WebsiteFeature, 'member'> = {
+  websiteFeatureId: 'nobody',
+  dravoVoucherId: 'nobody',
+  userAccountId: 'nobody',
+  managerId: 'nobody',
+  content: 'nobody',
+
+  title: 'member',
+  subtext: 'member',
+  cta: 'member',
+  message: 'member',
+  contentType: 'member',
+  pageUrl: 'member',
+  imageUrl: 'member',
+
+  overideImageUrl: 'editsWebsite',
+  requested: 'editsWebsite',
+  activated: 'editsWebsite',
+  denied: 'editsWebsite',
+  expiry: 'editsWebsite',
+  editedTimestamp: 'editsWebsite',
+  defaultOrderIndex: 'editsWebsite',
 };

@@ -1,6 +1,12 @@
-import type { ConversationKey, ConversationUser } from '@common/wire/chats';
+import type {
+  ConversationKey,
+  ConversationMessage,
+  ConversationUser,
+  PollQuestion,
+} from '@common/wire/chats';
 import type { Method, Push } from '@common/wire/wire';
-import { insist, type Session } from '../handlers';
+import { door } from '../doors';
+import { type Fields, insist, type Session } from '../handlers';
 import { type Chat, type Chats, takesPart } from './chats';
 import { chatsOf } from './state';
 
@@ -11,28 +17,78 @@ export interface Access {
   own: ConversationUser;
 }
 
-/** Whoever is or was in a conversation may read what was written then. */
-export function reading(asked: Partial<ConversationKey>, session: Session): Access {
+type Key = Fields<Partial<ConversationKey>>;
+
+function accessTo(session: Session, conversationId: number): Access | undefined {
   const chats = chatsOf(session.world);
-  const chat = chats.all.get(asked.conversationId ?? 0);
+  const chat = chats.all.get(conversationId);
   const own = chat?.members.find(({ userAccountId }) => userAccountId === session.userId);
-  const { conversationHash } = asked;
-  insist(
-    chat &&
-      own &&
-      !chats.isShut(chat, session.userId) &&
-      (!conversationHash || conversationHash === chat.record.conversationHash),
-    'You are not in this conversation',
-  );
-  return { chats, chat, own };
+  return chat && own && { chats, chat, own };
 }
 
-/** Only who takes part may write and change. */
-export function takingPart(asked: Partial<ConversationKey>, session: Session): Access {
-  const access = reading(asked, session);
-  insist(takesPart(access.own), 'You are no longer in this conversation');
+/** Whoever is or was in a conversation may read what was written then. Only who takes part may write and change. */
+const conversation = door(
+  'conversation',
+  accessTo,
+  ({ userId }, { chats, chat }) => !chats.isShut(chat, userId),
+  { change: [(_, { own }) => takesPart(own), 'You are no longer in this conversation'] },
+);
+
+const opened = (right: 'see' | 'change') => (asked: Key, session: Session) => {
+  const access = conversation(session, asked.conversationId, right);
+  const { conversationHash } = asked;
+  const isIt = !conversationHash || conversationHash === access.chat.record.conversationHash;
+  insist(isIt, 'There is no such conversation');
   return access;
+};
+export const reading = opened('see');
+export const takingPart = opened('change');
+
+interface Said {
+  access: Access;
+  message: ConversationMessage;
 }
+
+/** In one of their conversations, a message that they may read. */
+function findMessage(session: Session, isIt: (message: ConversationMessage) => boolean): Said | undefined {
+  const { world, userId } = session;
+  const chats = chatsOf(world);
+  for (const chat of chats.of(userId)) {
+    const message = chats.seenBy(chat, userId).find(isIt);
+    const access = message && accessTo(session, chat.record.conversationId);
+    if (access) return { access, message };
+  }
+  return undefined;
+}
+
+export const message = door(
+  'message',
+  (session, id) => findMessage(session, ({ conversationMessageId }) => conversationMessageId === id),
+  () => true,
+  {
+    ask: [
+      ({ userId }, { access, message: { userAccountId } }) =>
+        takesPart(access.own) && userAccountId === userId,
+      'Only who sent the message can ask in it',
+    ],
+  },
+);
+
+/** A poll is in the message that asks it, and in what each got of a message to many. */
+export const poll = door(
+  'poll',
+  (session, id): (Said & { question: PollQuestion }) | undefined => {
+    const question = chatsOf(session.world).polls.get(id);
+    const said = findMessage(session, ({ resourceTags = [], broadcastConversationMessage: sentToAll }) =>
+      [...resourceTags, ...(sentToAll?.resourceTags ?? [])].some(
+        ({ targetType, targetId }) => targetType === 'POLL_QUESTION' && targetId === id,
+      ),
+    );
+    return question && said && { ...said, question };
+  },
+  () => true,
+  { answer: [(_, { access }) => takesPart(access.own), 'You are no longer in this conversation'] },
+);
 
 /** Tells those who take part, on all their devices but the one that asked. */
 export function tell<M extends Method>(

@@ -45,13 +45,13 @@ it('gives a conversation to its members only', async () => {
       'markUnread',
     ],
   ]) {
-    expect(await ask('Tomasz Quill', method, { ...said, ...asked })).toBe('You are not in this conversation');
+    expect(await ask('Tomasz Quill', method, { ...said, ...asked })).toBe('There is no such conversation');
   }
   const all = { syncTimestamp: -1, timezoneOffset: 0, clubs: ['saltmarsh', 'support'] };
   expect(await ask('Tomasz Quill', 'syncConversations', all)).toEqual({ conversations: [] });
 
   const forged = { ...asked, conversationHash: 'guessed' };
-  expect(await ask('Noor Haddad', 'getConversation', forged)).toContain('not in this');
+  expect(await ask('Noor Haddad', 'getConversation', forged)).toContain('no such');
   pushed.length = 0;
   await ask('Noor Haddad', 'sendMessage', { ...said, ...key });
   const members = chat('Tour committee').members.map(({ userAccountId }) => userAccountId);
@@ -76,7 +76,7 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
   expect(await ask('Bo Li', 'sendMessage', { ...said, ...key })).toContain('no longer');
   const noor = world.membership('saltmarsh', id('Noor Haddad'))!;
   noor.waiting = { since: 0, teamId: 0, message: '' };
-  expect(await ask('Noor Haddad', 'getConversation', key)).toContain('not in this');
+  expect(await ask('Noor Haddad', 'getConversation', key)).toContain('no such');
   noor.waiting = undefined;
   world.leave('saltmarsh', id('Wren Ito'));
   expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');

@@ -1,9 +1,11 @@
 import { fullName } from '@common/members';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
-import { target } from '../contacts/members';
+import { acceptedAmong, member, team } from '../contacts/doors';
+import { isIt, isNone } from '../doors';
+import { event } from '../events/doors';
 import { linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
-import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { allow, type Fields, type Guarded, insist, type Named, Refusal, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, support, takesPart, withoutOwnMarks } from './chats';
@@ -13,7 +15,7 @@ import { chatsOf } from './state';
 
 const MOST_MEMBERS = 256;
 
-export const conversationHandlers: Handlers<ChatsMethods> = {
+export const conversationHandlers: Guarded<ChatsMethods> = {
   syncConversations: allow('account', ({ syncTimestamp, clubs }, { world, userId }) => {
     const chats = chatsOf(world);
     return {
@@ -36,8 +38,9 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     return { localId: wish.localId, conversationId, conversationHash };
   }),
 
-  updateConversation: allow('account', ({ conversationId, title, description }, session) => {
-    const { chat } = takingPart({ conversationId }, session);
+  updateConversation: allow('account', ({ conversationId: asked, title, description }, session) => {
+    const { chat } = takingPart({ conversationId: asked }, session);
+    const { conversationId } = chat.record;
     insist(chat.record.conversationType !== 'Standard', 'Only groups have a title');
     insist(title.trim(), 'A conversation needs a title');
     Object.assign(chat.record, { title: title.trim(), description });
@@ -48,11 +51,11 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   conversationAddUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = takingPart(key, session);
     insist(isOpenGroup(chat), 'Nobody can be added to this conversation');
-    const member = session.world.membership(chat.club, targetUserAccountId);
-    insist(member && !member.waiting, 'There is no such member');
+    const [added] = acceptedAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
+    insist(added, 'There is no such member');
     insist(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
-    chats.join(chat, targetUserAccountId);
-    const family = chats.withGuardians(chat.club, [targetUserAccountId]);
+    chats.join(chat, added.userAccountId);
+    const family = chats.withGuardians(chat.club, [added.userAccountId]);
     const [conversationUser, ...guardianConversationUsers] = family.flatMap((id) =>
       chat.members.filter(({ userAccountId }) => userAccountId === id).map(withoutOwnMarks),
     ) as [ConversationUser];
@@ -62,7 +65,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   conversationRemoveUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = takingPart(key, session);
     insist(isOpenGroup(chat), 'Nobody can leave this conversation');
-    const leaving = chat.members.find(({ userAccountId }) => userAccountId === targetUserAccountId);
+    const leaving = chat.members.find(({ userAccountId }) => isIt(targetUserAccountId, userAccountId));
     insist(leaving && takesPart(leaving), 'There is no such member');
     chats.leave(chat, leaving);
     return { conversationUser: withoutOwnMarks(leaving) };
@@ -123,21 +126,22 @@ function supportChat(chats: Chats, { userId }: Session): Chat {
   );
 }
 
-function create(chats: Chats, wish: NewConversation, session: Session): Chat {
-  const { world, club, userId, member } = session;
-  insist(!member.waiting, 'The club has to accept you first');
-  const others = wish.userAccountIds.filter((id) => id !== userId);
+function create(chats: Chats, wish: Fields<NewConversation>, session: Session): Chat {
+  const { world, club, userId } = session;
+  insist(!session.member.waiting, 'The club has to accept you first');
+  const isOther = (named: Named) => !isIt(named, userId);
+  const others = wish.userAccountIds.filter(isOther);
   const isStandard = !wish.conversationType && !wish.contactLabelIds?.length;
   if (isStandard && others.length === 1) {
-    const { member: other } = target(session, others[0] as number);
-    return oneToOne(chats, session, other.userAccountId);
+    return oneToOne(chats, session, member(session, others[0], 'see').userAccountId);
   }
 
-  const labels = wish.contactLabelIds ?? [];
-  const { eventFixtureId, checkExisting, title, image } = wish;
+  const labels = (wish.contactLabelIds ?? []).map((named) => team(session, named, 'see').teamId);
+  const match = isNone(wish.eventFixtureId) ? undefined : event(session, wish.eventFixtureId, 'see');
+  const { checkExisting, title, image } = wish;
   const known = [...chats.all.values()].find(({ record, club: other }) => {
     if (other !== club || !checkExisting) return false;
-    if (eventFixtureId) return record.eventFixtureId === eventFixtureId;
+    if (match) return record.eventFixtureId === match.eventFixtureId;
     const found = record.labels?.map(({ contactLabelId }) => contactLabelId);
     return !!labels.length && found?.length === labels.length && found.every((id) => labels.includes(id));
   });
@@ -149,24 +153,18 @@ function create(chats: Chats, wish: NewConversation, session: Session): Chat {
     return known;
   }
   for (const id of labels) {
-    const isOn = member.roles.some(({ teamId }) => teamId === id) || session.manages(id);
+    const isOn = session.member.roles.some(({ teamId }) => teamId === id) || session.manages(id);
     insist(isOn, 'Only members of a team can start its chat');
   }
-  const team = membersOn({ world, club }, labels);
-  const picked = eventFixtureId ? selectedFor({ world, club }, eventFixtureId) : [];
-  if (eventFixtureId) {
-    const view = new EventView(session);
-    const isOfTeam = picked.some((id) => session.speaksFor(id));
-    insist(
-      isOfTeam || view.manages(view.find(eventFixtureId)),
-      'Only the team of the event can start its chat',
-    );
+  const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
+  if (match) {
+    const mayStart = picked.some((id) => session.speaksFor(id)) || new EventView(session).manages(match);
+    insist(mayStart, 'Only the team of the event can start its chat');
   }
-  const people = [userId, ...others, ...picked, ...team.map(({ userAccountId }) => userAccountId)];
-  insist(
-    people.every((id) => world.membership(club, id) && !world.membership(club, id)?.waiting),
-    'There is no such member',
-  );
+  const asked = acceptedAmong(session, others);
+  insist(asked.length === new Set(others).size, 'There is no such member');
+  const chosen = [...asked, ...membersOn({ world, club }, labels)].map(({ userAccountId }) => userAccountId);
+  const people = [userId, ...chosen, ...picked];
   if (chats.withGuardians(club, people).length > MOST_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
   }
@@ -174,10 +172,10 @@ function create(chats: Chats, wish: NewConversation, session: Session): Chat {
     title,
     ...(image && { image }),
     creatorId: userId,
-    conversationType: eventFixtureId ? 'SelectedTeam' : 'Group',
+    conversationType: match ? 'SelectedTeam' : 'Group',
     labels: labels.length ? labels.map((contactLabelId) => ({ contactLabelId })) : null,
-    ...(eventFixtureId && { eventFixtureId }),
+    ...(match && { eventFixtureId: match.eventFixtureId }),
   });
-  if (eventFixtureId) linkChat({ world, club }, eventFixtureId, chat.record.conversationId);
+  if (match) linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
   return chat;
 }

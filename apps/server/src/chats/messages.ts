@@ -4,15 +4,18 @@ import {
   type BroadcastList,
   type ChatsMethods,
   ChatStatusMessage,
+  type ConversationMessage,
   type OutgoingMessage,
   type SentMessage,
 } from '@common/wire/chats';
-import { allow, type Handlers, insist, type Session } from '../handlers';
+import { acceptedAmong } from '../contacts/doors';
+import { anyOf, isAfter, isIt, isNone } from '../doors';
+import { allow, type Fields, type Guarded, insist, type Named, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { mayAsk } from '../payments/invoices/rights';
-import { fileOfMessage } from '../shared/attachments';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
+import { attachedFile } from './files';
 import { copyLetter } from './letters';
 import { chatsOf } from './state';
 import { answerAsBot } from './support-bot';
@@ -22,7 +25,7 @@ const BATCH = 50;
 const MOST = 500;
 const minute = 60_000;
 
-export const messageHandlers: Handlers<ChatsMethods> = {
+export const messageHandlers: Guarded<ChatsMethods> = {
   syncConversationMessages: allow(
     'account',
     ({ lastReceivedMessageId: last, syncTimestamp, ...key }, session) => {
@@ -35,9 +38,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
         );
       const asked = syncTimestamp
         ? since(syncTimestamp).slice(-MOST)
-        : last > 0
-          ? seen.filter(({ conversationMessageId }) => conversationMessageId > last).slice(-MOST)
-          : seen.slice(-BATCH);
+        : isNone(last)
+          ? seen.slice(-BATCH)
+          : seen.filter(({ conversationMessageId }) => isAfter(last, conversationMessageId)).slice(-MOST);
       return {
         conversationMessages: asked.map((message) => chats.showMessage(chat, message, session.userId)),
       };
@@ -48,7 +51,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { chats, chat } = reading(key, session);
     const older = chats
       .seenBy(chat, session.userId)
-      .filter(({ conversationMessageId }) => conversationMessageId < before);
+      .filter(({ conversationMessageId: id }) => !isAfter(before, id) && !isIt(before, id));
     return {
       conversationMessages: older
         .slice(-BATCH)
@@ -57,24 +60,16 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   }),
 
   getConversationMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
-    const { chats, chat } = reading(key, session);
-    const message = chats
-      .seenBy(chat, session.userId)
-      .find((other) => other.conversationMessageId === conversationMessageId);
-    insist(message, 'There is no such message');
-    return chats.showMessage(chat, message, session.userId);
+    const access = reading(key, session);
+    const { chats, chat } = access;
+    return chats.showMessage(chat, seenMessage(session, access, conversationMessageId), session.userId);
   }),
 
   sendMessage: allow('account', ({ emailUserAccountIds = [], ...message }, session) => {
     const sent = post(message, session);
     const { chat } = reading(message, session);
     const there = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
-    const asked = new Set(emailUserAccountIds);
-    mailCopies(
-      session,
-      there.filter((id) => asked.has(id)),
-      message.message,
-    );
+    mailCopies(session, there.filter(anyOf(emailUserAccountIds)), message.message);
     return sent;
   }),
   sendMessageMkII: allow(
@@ -96,9 +91,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   deleteMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
     const access = takingPart(key, session);
     const { chats, chat } = access;
-    const at = chat.messages.findIndex((other) => other.conversationMessageId === conversationMessageId);
-    const message = chat.messages[at];
-    insist(message, 'There is no such message');
+    const message = seenMessage(session, access, conversationMessageId);
     const mayDelete =
       message.userAccountId === session.userId ||
       session.world.membership(chat.club, session.userId)?.administrator;
@@ -106,8 +99,8 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     if (isDeletedMessage(message)) return { conversationMessage: message };
     const now = Date.now();
     const deleted = { ...message, deleted: now, deletorId: session.userId };
-    chat.messages[at] = deleted;
-    chat.changed.set(conversationMessageId, now);
+    chat.messages[chat.messages.indexOf(message)] = deleted;
+    chat.changed.set(message.conversationMessageId, now);
     chat.edited = now;
     tell(access, session, 'sendMessage', (userId) => chats.showMessage(chat, deleted, userId));
     return { conversationMessage: deleted };
@@ -115,17 +108,19 @@ export const messageHandlers: Handlers<ChatsMethods> = {
 
   deliveredMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
     const access = reading(key, session);
+    const { conversationMessageId: id } = seenMessage(session, access, conversationMessageId);
     const deliveredTimestamp = Date.now();
-    access.chats.delivered(access.chat, access.own, conversationMessageId, deliveredTimestamp);
-    const receipt = { ...presence(access), conversationMessageId, deliveredTimestamp };
+    access.chats.delivered(access.chat, access.own, id, deliveredTimestamp);
+    const receipt = { ...presence(access), conversationMessageId: id, deliveredTimestamp };
     tell(access, session, 'deliveredMessage', () => receipt);
     return {};
   }),
   viewedMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
     const access = reading(key, session);
+    const { conversationMessageId: id } = seenMessage(session, access, conversationMessageId);
     const viewedTimestamp = Date.now();
-    access.chats.viewed(access.chat, access.own, conversationMessageId, viewedTimestamp);
-    const receipt = { ...presence(access), conversationMessageId, viewedTimestamp };
+    access.chats.viewed(access.chat, access.own, id, viewedTimestamp);
+    const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);
     return {};
   }),
@@ -146,34 +141,44 @@ const presence = ({ chat, own }: Access) => ({
   userAccountId: own.userAccountId,
 });
 
+/** One of a conversation that the person may read there. */
+function seenMessage({ userId }: Session, { chats, chat }: Access, named: Named): ConversationMessage {
+  const found = chats.seenBy(chat, userId).find((other) => isIt(named, other.conversationMessageId));
+  insist(found, 'There is no such message');
+  return found;
+}
+
+type Outgoing = Fields<OutgoingMessage>;
+
 /** What the sender decides of a message; the rest is the server's, such as the poll that it holds. */
-function content(message: OutgoingMessage, session: Session): NewMessage {
-  const { message: text, sentLocal, localId, quotedMessageId, toBot } = message;
+function content(message: Outgoing, session: Session): NewMessage {
+  const { message: text, sentLocal, localId, toBot } = message;
   const attachments = message.attachments.map((attachment) => {
-    const { contentType, contentId, attachmentLocalId } = attachment;
-    const file = fileOfMessage(attachment, session);
-    insist(file ?? chatsOf(session.world).reaches(attachment, session.userId), 'There is no such file');
-    return { contentType, contentId, attachmentLocalId, localId: attachment.localId, ...file };
+    const { attachmentLocalId, localId: fileLocalId } = attachment;
+    return { ...attachedFile(session, attachment), attachmentLocalId, localId: fileLocalId };
   });
   return {
     userAccountId: session.userId,
     message: text,
     statusMessage: message.statusMessage === true,
-    ...{ sentLocal, localId, attachments, quotedMessageId, toBot },
+    ...{ sentLocal, localId, attachments, toBot },
   };
 }
 
-function post(message: OutgoingMessage, session: Session): SentMessage {
+function post(message: Outgoing, session: Session): SentMessage {
   const access = reading(message, session);
   const { chat, own } = access;
   insist(takesPart(own) || saysGoodbye(message, access), 'You are no longer in this conversation');
   const mayWrite = !chat.record.broadcast || chat.record.creatorId === session.userId;
   insist(mayWrite, 'Only who sends this news can write here');
-  return deliver(access, session, content(message, session));
+  const { quotedMessageId } = message;
+  const quoted = isNone(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
+  const quotes = { quotedMessageId: quoted?.conversationMessageId ?? -1 };
+  return deliver(access, session, { ...content(message, session), ...quotes });
 }
 
 /** The app tells the others that somebody left once that is so. */
-function saysGoodbye({ message, statusMessage }: OutgoingMessage, { own }: Access): boolean {
+function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boolean {
   const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
   return isGoodbye && Date.now() - own.removedDateTimestamp < minute;
 }
@@ -201,22 +206,24 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
 
 /** To each of them one to one; the sender finds them all together in a conversation of their own. */
 function postToEach(
-  message: OutgoingMessage,
-  userIds: number[],
+  message: Outgoing,
+  userAccountIds: readonly Named[],
   session: Session,
-  { listName, copyViaEmail, linkedTeamIds = [] }: BroadcastList = {},
+  { listName, copyViaEmail, linkedTeamIds }: Fields<BroadcastList> = {},
 ): SentMessage {
   const { world, club, userId, member, administrator } = session;
   const chats = chatsOf(world);
+  const asked = acceptedAmong(session, userAccountIds);
   // Who writes to nobody but themself tries out how it looks.
-  const isTest = userIds.length > 0 && userIds.every((id) => id === userId);
-  const people = isTest ? [userId] : [...new Set(userIds)].filter((id) => id !== userId);
-  const members = people.map((id) => world.membership(club, id));
-  insist(people.length && members.every((one) => one && !one.waiting), 'A message needs members to go to');
+  const isTest = asked.length > 0 && asked.every((one) => one.userAccountId === userId);
+  const members = isTest ? asked : asked.filter((one) => one.userAccountId !== userId);
+  const people = members.map((one) => one.userAccountId);
+  const isWhole = asked.length === new Set(userAccountIds).size;
+  insist(people.length && isWhole, 'A message needs members to go to');
   const manages = administrator || member.roles.some(({ isManager }) => isManager);
   const teams = new Set(member.roles.map(({ teamId }) => teamId));
   const near = members.every(
-    (one) => one?.administrator || one?.treasurer || one?.roles.some(({ teamId }) => teams.has(teamId)),
+    (one) => one.administrator || one.treasurer || one.roles.some(({ teamId }) => teams.has(teamId)),
   );
   insist(
     manages || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
@@ -230,8 +237,9 @@ function postToEach(
   if (access.chat) {
     const known = access.chat.record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const own = world.teamsOf(club).map(({ teamId }) => teamId);
+    const isLinked = anyOf(linkedTeamIds);
     access.chat.record.linkedTeams = own
-      .filter((id) => known.includes(id) || linkedTeamIds.includes(id))
+      .filter((id) => known.includes(id) || isLinked(id))
       .map((contactLabelId) => ({ contactLabelId }));
   }
   const record = access.chat && chats.add(access.chat, written);

@@ -1,86 +1,74 @@
-import type { ChatsMethods, ConversationMessage, PollNews, PollQuestion } from '@common/wire/chats';
-import { allow, type Handlers, insist, type Session } from '../handlers';
-import { type Access, takingPart, tell } from './access';
+import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/wire/chats';
+import { isIt } from '../doors';
+import { allow, type Guarded, insist, type Session } from '../handlers';
+import { type Access, message, poll, tell } from './access';
 import { takesPart } from './chats';
-import { chatsOf } from './state';
 
-export const pollHandlers: Handlers<ChatsMethods> = {
-  savePoll: allow('account', ({ pollQuestion, attachToId }, session) => {
+export const pollHandlers: Guarded<ChatsMethods> = {
+  savePoll: allow('account', ({ pollQuestion: asked, attachToId }, session) => {
     const { world, userId } = session;
-    const { access, message } = asking(session, (other) => other.conversationMessageId === attachToId);
-    insist(message.userAccountId === userId, 'Only who sent the message can ask in it');
-    const options = pollQuestion.pollAnswerOptions.filter(({ answerText }) => answerText.trim());
-    insist(pollQuestion.questionText.trim() && options.length > 1, 'A poll needs a question and two answers');
+    const { access, message: holder } = message(session, attachToId, 'ask');
+    const { questionText, allowMultipleAnswers, type } = asked;
+    const options = asked.pollAnswerOptions.filter(({ answerText }) => answerText.trim());
+    insist(questionText.trim() && options.length > 1, 'A poll needs a question and two answers');
     const pollQuestionId = world.nextId('poll');
     const now = Date.now();
-    const poll: PollQuestion = {
-      ...pollQuestion,
-      pollQuestionId,
+    const question: PollQuestion = {
+      ...{ pollQuestionId, questionText, allowMultipleAnswers, type },
+      dravoVoucherId: world.clubs.get(access.chat.club)?.dravoVoucherId ?? 0,
       ...{ created: now, edited: now, createdById: userId, editedById: userId },
-      pollAnswerOptions: options.map((option, orderIndex) => ({
-        ...option,
+      pollAnswerOptions: options.map(({ answerText, value, linked }, orderIndex) => ({
         ...{ pollAnswerOptionId: world.nextId('pollAnswerOption'), pollQuestionId, orderIndex },
+        ...{ answerText, value, linked },
       })),
       pollAnswers: [],
     };
-    message.resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
-    access.chat.changed.set(attachToId, now);
+    holder.resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
+    access.chat.changed.set(holder.conversationMessageId, now);
     access.chat.edited = now;
-    return publish(access, session, 'savePoll', poll, attachToId);
+    return publish(access, session, 'savePoll', question, holder.conversationMessageId);
   }),
 
   pollById: allow('account', ({ pollQuestionId }, session) => ({
-    pollQuestion: find(session, pollQuestionId).poll,
+    pollQuestion: poll(session, pollQuestionId, 'see').question,
   })),
 
   answerPoll: allow('account', ({ pollAnswer }, session) => {
     const { world, userId } = session;
-    const { access, message, poll } = find(session, pollAnswer.pollQuestionId);
-    const { userAccountId, pollAnswerOptionId, checked } = pollAnswer;
+    const { access, message: holder, question } = poll(session, pollAnswer.pollQuestionId, 'answer');
+    const { checked } = pollAnswer;
     const { club, members } = access.chat;
-    const isOwnChild = !!world.membership(club, userAccountId)?.guardianIds.includes(userId);
-    const isIn = members.some((member) => member.userAccountId === userAccountId && takesPart(member));
-    insist(userAccountId === userId || (isOwnChild && isIn), 'You can’t answer for this person');
-    const isOption = poll.pollAnswerOptions.some(
-      (option) => option.pollAnswerOptionId === pollAnswerOptionId,
+    const answers = members.find((member) => isIt(pollAnswer.userAccountId, member.userAccountId));
+    const isOwnChild = (id: number) => world.membership(club, id)?.guardianIds.includes(userId);
+    const mayAnswer =
+      answers &&
+      takesPart(answers) &&
+      (answers.userAccountId === userId || isOwnChild(answers.userAccountId));
+    insist(mayAnswer, 'You can’t answer for this person');
+    const { userAccountId } = answers;
+    const option = question.pollAnswerOptions.find((one) =>
+      isIt(pollAnswer.pollAnswerOptionId, one.pollAnswerOptionId),
     );
-    insist(isOption, 'There is no such answer');
+    insist(option, 'There is no such answer');
+    const { pollAnswerOptionId } = option;
 
-    const replaced = (answer: (typeof poll.pollAnswers)[number]) =>
+    const replaced = (answer: PollAnswer) =>
       answer.userAccountId === userAccountId &&
-      (answer.pollAnswerOptionId === pollAnswerOptionId || (!poll.allowMultipleAnswers && checked !== false));
-    const others = poll.pollAnswers.filter((answer) => !replaced(answer));
+      (answer.pollAnswerOptionId === pollAnswerOptionId ||
+        (!question.allowMultipleAnswers && checked !== false));
+    const others = question.pollAnswers.filter((answer) => !replaced(answer));
     const now = Date.now();
     const pollAnswerId = world.nextId('pollAnswer');
-    const { pollQuestionId } = poll;
+    const { pollQuestionId } = question;
     const answer = { pollAnswerId, pollQuestionId, pollAnswerOptionId, answeredById: userId, userAccountId };
     const changed: PollQuestion = {
-      ...poll,
+      ...question,
       edited: now,
       pollAnswers: checked === false ? others : [...others, { ...answer, edited: now }],
     };
-    return publish(access, session, 'answerPoll', changed, message.conversationMessageId);
+    return publish(access, session, 'answerPoll', changed, holder.conversationMessageId);
   }),
 };
-
-/** The message in which the person may answer, in one of their conversations. */
-function asking(session: Session, isIt: (message: ConversationMessage) => boolean) {
-  for (const chat of chatsOf(session.world).of(session.userId)) {
-    const message = chatsOf(session.world).seenBy(chat, session.userId).find(isIt);
-    if (message) return { access: takingPart(chat.record, session), message };
-  }
-  insist(false, 'There is no such message');
-}
-
-function find(session: Session, pollQuestionId: number) {
-  const poll = chatsOf(session.world).polls.get(pollQuestionId);
-  insist(poll, 'There is no such poll');
-  const holds = ({ resourceTags, broadcastConversationMessage: sentToAll }: ConversationMessage) =>
-    [...(resourceTags ?? []), ...(sentToAll?.resourceTags ?? [])].some(
-      ({ targetType, targetId }) => targetType === 'POLL_QUESTION' && targetId === pollQuestionId,
-    );
-  return { poll, ...asking(session, holds) };
-}
 
 function publish(
   access: Access,

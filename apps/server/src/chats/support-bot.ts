@@ -5,7 +5,7 @@ import type {
   BotRichResponse,
   ChatsMethods,
 } from '@common/wire/chats';
-import { allow, type Handlers, insist, type Session } from '../handlers';
+import { allow, type Guarded, insist, type Session } from '../handlers';
 import { areaState } from '../world';
 import type { Access } from './access';
 import { support } from './chats';
@@ -48,7 +48,7 @@ export function answerAsBot(
   { chats, chat }: Pick<Access, 'chats' | 'chat'>,
   { world, userId }: Session,
   question: string,
-  { requiredConfidence }: BotOptions,
+  { requiredConfidence }: Pick<BotOptions, 'requiredConfidence'>,
 ): void {
   if (chat.club !== support.club || userId === support.userAccountId) return;
   const sure = ({ words }: Intent) => words.filter((word) => word.test(question)).length / words.length;
@@ -77,7 +77,7 @@ export function answerAsBot(
 
 const threadsOf = areaState(() => new Map<string, AssistantMessage[]>());
 
-export const assistantHandlers: Handlers<ChatsMethods> = {
+export const assistantHandlers: Guarded<ChatsMethods> = {
   askAssistant: allow('account', ({ text, instructions, threadId }, { world, user }) => {
     insist(user.isSupportUser, 'Only support staff may try the assistant');
     const threads = threadsOf(world);

@@ -6,7 +6,7 @@ import type {
   SessionEntity,
   SessionFolder,
 } from '@common/wire/club-folders';
-import { insist, type Session } from '../handlers';
+import { type Fields, insist, type Named, type Session } from '../handlers';
 import { marksOf } from '../sign-up/marks';
 import { areaState, type World } from '../world';
 import { seedFolders } from './demo';
@@ -93,7 +93,10 @@ export const foldersOf = areaState((world) => {
   return folders;
 });
 
-/** What one person may see and change of a club's documents. */
+/** As a request names a folder, or as it is known here. 0 is the club's top folder. */
+type Id = Named | number | undefined;
+
+/** What one person may see and change of a club's documents: the only way from an id to a folder or a file. */
 export class FolderDesk {
   readonly all: Folders;
   private readonly labelIds: Set<number>;
@@ -113,43 +116,59 @@ export class FolderDesk {
   }
 
   /** The folder, as long as the person may know that it is there: what lies in a locked one is locked, too. */
-  find(sessionFolderId: number): KeptFolder | undefined {
+  find(named: Id): KeptFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
-    if (!sessionFolderId) return this.all.top(dravoVoucherId);
-    const folder = this.all.folders.get(sessionFolderId);
+    if (!Number(named ?? 0)) return this.all.top(dravoVoucherId);
+    const folder = this.all.folders.get(Number(named));
     if (folder?.freeFolderCode) return this.hasPack(folder.freeFolderCode) ? folder : undefined;
     if (folder?.dravoVoucherId !== dravoVoucherId) return undefined;
     const [, ...parents] = this.all.around(folder);
     return parents.every((parent) => this.opens(parent)) ? folder : undefined;
   }
 
-  open(sessionFolderId: number): KeptFolder {
-    const folder = this.find(sessionFolderId);
+  /** The club to which a folder belongs that isn't this one's. */
+  elsewhere(named: Id): number | undefined {
+    const { dravoVoucherId } = this.all.folders.get(Number(named)) ?? {};
+    return dravoVoucherId && dravoVoucherId !== this.session.clubRecord.dravoVoucherId
+      ? dravoVoucherId
+      : undefined;
+  }
+
+  open(named: Id): KeptFolder {
+    const folder = this.find(named);
     insist(folder && this.opens(folder), 'You can’t open this folder');
     return folder;
   }
 
   /** For administrators, and for managers where they may look. The top folder and packs stay as they are. */
-  edit(sessionFolderId: number): KeptFolder {
-    const folder = this.open(sessionFolderId);
+  edit(named: Id): KeptFolder {
+    const folder = this.open(named);
     const changes = folder.parentSessionFolderId > 0 && !folder.freeFolderCode;
     insist(changes && (this.session.administrator || this.manager), 'You can’t change this folder');
     return folder;
   }
 
   /** Where something may be put. */
-  target(sessionFolderId: number): KeptFolder {
-    const folder = this.open(sessionFolderId);
+  target(named: Id): KeptFolder {
+    const folder = this.open(named);
     const writes = !folder.freeFolderCode && (this.session.administrator || this.manager);
     insist(writes, 'You can’t add to this folder');
     return folder;
   }
 
-  file(key: FolderFileKey): SessionEntity | CustomPractice {
-    const file =
-      'sessionEntityId' in key
-        ? this.all.sessions.get(key.sessionEntityId)
-        : this.all.media.get(key.customPracticeId);
+  /** Whether it is a document of a club at all, and not a file that somebody sent. */
+  has(key: Fields<FolderFileKey>): boolean {
+    return !!this.record(key);
+  }
+
+  private record(key: Fields<FolderFileKey>): SessionEntity | CustomPractice | undefined {
+    return 'sessionEntityId' in key
+      ? this.all.sessions.get(Number(key.sessionEntityId))
+      : this.all.media.get(Number(key.customPracticeId));
+  }
+
+  file(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
+    const file = this.record(key);
     insist(file, 'There is no such file');
     this.target(file.sessionFolderId);
     return file;

@@ -1,9 +1,10 @@
 import { cleanFolderName } from '@common/folders';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
-import { type Handlers, insist } from '../handlers';
+import { anyOf, isIt } from '../doors';
+import { type Guarded, insist } from '../handlers';
 import { FolderDesk, type KeptFolder } from './folders';
 
-export default (): Handlers<ClubFoldersMethods> => ({
+export default (): Guarded<ClubFoldersMethods> => ({
   getFolder: ({ sessionFolderId }, session) => {
     const desk = new FolderDesk(session);
     const folder = desk.open(sessionFolderId);
@@ -15,8 +16,8 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const desk = new FolderDesk(session);
     const folder = desk.find(sessionFolderId);
     if (folder) return { folder: shown(folder) };
-    const other = desk.all.folders.get(sessionFolderId)?.dravoVoucherId;
-    return other && other !== session.clubRecord.dravoVoucherId ? { expectedDravoVoucherId: other } : {};
+    const other = desk.elsewhere(sessionFolderId);
+    return other ? { expectedDravoVoucherId: other } : {};
   },
 
   addFolder: ({ parentSessionFolderId, folderName }, session) => {
@@ -40,18 +41,16 @@ export default (): Handlers<ClubFoldersMethods> => ({
       changed.folderName = cleanFolderName(folderName);
       insist(changed.folderName, 'A folder needs a name');
     }
-    if (parentSessionFolderId !== undefined && parentSessionFolderId !== folder.parentSessionFolderId) {
+    const isMoved = parentSessionFolderId && !isIt(parentSessionFolderId, folder.parentSessionFolderId);
+    if (isMoved) {
       const parent = desk.target(parentSessionFolderId);
       insist(!desk.all.around(parent).includes(folder), 'A folder can’t lie in itself');
       changed.parentSessionFolderId = parent.sessionFolderId;
     }
     if (contactLabelIds) {
-      const labels = new Set(session.world.teamsOf(session.club).map(({ teamId }) => teamId));
-      insist(
-        contactLabelIds.every((id) => labels.has(id)),
-        'There is no such team',
-      );
-      changed.contactLabelIds = [...new Set(contactLabelIds)];
+      const teamIds = session.world.teamsOf(session.club).map(({ teamId }) => teamId);
+      changed.contactLabelIds = teamIds.filter(anyOf(contactLabelIds));
+      insist(changed.contactLabelIds.length === new Set(contactLabelIds).size, 'There is no such team');
       changed.isEncrypted = contactLabelIds.length > 0;
       insist(desk.opens(changed), 'Choose a team of yours, too: you could not open the folder yourself');
     }
@@ -65,7 +64,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const file = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
     if (file) return { sessionEntityId: file };
     if (folders.length) return { subFolderIds: folders.map((inside) => inside.sessionFolderId) };
-    desk.all.folders.delete(sessionFolderId);
+    desk.all.folders.delete(folder.sessionFolderId);
     return { success: true };
   },
 

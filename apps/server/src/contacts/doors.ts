@@ -1,5 +1,6 @@
-import { door } from '../doors';
-import type { Session } from '../handlers';
+import { anyOf, door } from '../doors';
+import type { Named, Session } from '../handlers';
+import type { Member } from '../world';
 import { labelsOf, View } from './records';
 
 /** Whoever has a place in the club, as far as who asks may know of them. */
@@ -18,6 +19,15 @@ export const member = door(
     decide: [(session, found) => decides(session, found.userAccountId), 'You may not see this'],
   },
 );
+
+/** Those of many whom the club has let in. */
+export function acceptedAmong(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  named: readonly Named[],
+): Member[] {
+  const isAsked = anyOf(named);
+  return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));
+}
 
 /** Who looks after somebody, or runs the club. */
 export function decides(session: Session, userAccountId: number): boolean {

@@ -1,5 +1,5 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { type Handlers, insist, type Session } from '../handlers';
+import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { asWritten, readersOf, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 
@@ -37,8 +37,8 @@ export function notifyMembers(
 }
 
 /** Each once. */
-export function membersAmong(ids: readonly number[], { world, club }: Session): number[] {
-  return [...new Set(ids)].filter((id) => {
+export function membersAmong(ids: readonly (Named | number)[], { world, club }: Session): number[] {
+  return [...new Set(ids.map(Number))].filter((id) => {
     const member = world.membership(club, id);
     return !!member && !member.waiting;
   });

@@ -1,31 +1,32 @@
 import type { NewsfeedMethods } from '@common/wire/newsfeed';
-import { insist, type Session } from '../handlers';
+import { chatsOf } from '../chats/state';
+import { acceptedAmong } from '../contacts/doors';
+import { isIt, isNone } from '../doors';
+import { type Fields, insist, type Session } from '../handlers';
 import type { Entry, StoredDiscussion } from './feed';
 import { notificationsOf } from './notifications';
 
 /** Where a comment belongs that isn't for everybody: a discussion that is there, or a new one with those tagged. */
 export function discussionFor(
-  { discussionId, taggedUserAccountIds: tagged = [], postItemId }: NewsfeedMethods['postComment']['request'],
+  { discussionId, taggedUserAccountIds: tagged = [] }: Fields<NewsfeedMethods['postComment']['request']>,
   entry: Entry,
-  { world, club, userId }: Session,
+  postItemId: number,
+  session: Session,
 ): StoredDiscussion | undefined {
+  const { world, club, userId } = session;
   const discussions = (entry.discussions ??= []);
-  if (discussionId) {
-    const known = discussions.find((one) => one.discussionId === discussionId);
+  if (!isNone(discussionId)) {
+    const known = discussions.find((one) => isIt(discussionId, one.discussionId));
     insist(known?.userAccountIds.includes(userId), 'You are not in this discussion');
     return known;
   }
   if (!tagged.length) return undefined;
-  const members = [...new Set(tagged)].map((id) => world.membership(club, id));
-  insist(
-    members.every((member) => member && !member.waiting),
-    'There is no such member',
-  );
-  // As in the chats, nobody talks to children behind their guardians' backs.
-  const guardians = members.flatMap((member) => member?.guardianIds ?? []);
+  const members = acceptedAmong(session, tagged).map(({ userAccountId }) => userAccountId);
+  insist(members.length === new Set(tagged).size, 'There is no such member');
   const started = {
     discussionId: world.nextId('discussion'),
-    userAccountIds: [...new Set([userId, ...tagged, ...guardians])],
+    // As in the chats, nobody talks to children behind their guardians' backs.
+    userAccountIds: chatsOf(world).withGuardians(club, [userId, ...members]),
     postItemId,
     comments: [],
   };

@@ -1,5 +1,6 @@
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
-import { insist, type Session } from '../handlers';
+import { door } from '../doors';
+import type { Session } from '../handlers';
 import { areaState, type Member } from '../world';
 import { demoFeed } from './demo-feed';
 
@@ -80,13 +81,34 @@ export function published({ world, clubRecord }: Session): Entry[] {
     .sort((one, other) => other.post.posted - one.post.posted);
 }
 
-/** A post that the member may see: a published one of the club, or an own draft. */
-export function entryOf(session: Session, newsfeedPostId: number): Entry {
-  const entry = feedOf(session.world).get(newsfeedPostId);
-  const isHere = entry?.post.addressBookId === session.clubRecord.addressBookId;
-  const isShown = entry && entry.post.deleted < 0 && (entry.post.posted > 0 || isOwn(session, entry));
-  insist(isHere && isShown, 'This post is gone');
-  return entry;
-}
+const isOwn = ({ userId }: Session, { post }: Entry) => post.userAccountId === userId;
 
-export const isOwn = ({ userId }: Session, { post }: Entry) => post.userAccountId === userId;
+/** A published one of the club, or an own draft. */
+const isShown = (session: Session, entry: Entry) =>
+  entry.post.addressBookId === session.clubRecord.addressBookId &&
+  entry.post.deleted < 0 &&
+  (entry.post.posted > 0 || isOwn(session, entry));
+
+export const post = door(
+  'post',
+  ({ world }, id) => feedOf(world).get(id),
+  (session, entry) => isShown(session, entry),
+  {
+    write: [(session, entry) => isOwn(session, entry), 'This is another member’s post'],
+    delete: [
+      (session, entry) => isOwn(session, entry) || session.administrator,
+      'This is another member’s post',
+    ],
+  },
+);
+
+/** A text, a picture or a video of one's own post. */
+export const postItem = door(
+  'part of a post',
+  ({ world }, id) =>
+    [...feedOf(world).values()]
+      .flatMap((entry) => entry.post.postItems.map((item) => ({ entry, item })))
+      .find(({ item }) => item.postItemId === id),
+  (session, { entry }) => isShown(session, entry),
+  { write: [(session, { entry }) => isOwn(session, entry), 'This is another member’s post'] },
+);

@@ -1,10 +1,11 @@
 import type { NewsfeedComment, NewsfeedMethods, NewsfeedPost } from '@common/wire/newsfeed';
-import { type Handlers, insist, type Session } from '../handlers';
+import { isIt, isNone } from '../doors';
+import { type Guarded, insist, type Named, type Session } from '../handlers';
 import { discussionFor, tellOfDiscussion } from './discussions';
-import { type Entry, entryOf, mayRead, postFor } from './feed';
+import { type Entry, mayRead, post, postFor } from './feed';
 import { notificationsOf } from './notifications';
 
-type Asked = { commentId: number; newsfeedPostId: number };
+type Asked = Record<'commentId' | 'newsfeedPostId', Named>;
 type Method =
   | 'flagCommentAdvertisement'
   | 'flagCommentInappropriate'
@@ -13,11 +14,14 @@ type Method =
   | 'deleteComment';
 
 /** Comments, and what members do about those that they don’t like. */
-export const moderation: Handlers<NewsfeedMethods> = {
+export const moderation: Guarded<NewsfeedMethods> = {
   postComment: (asked, session) => {
-    const { newsfeedPostId, postItemId, commentId, comment: text } = asked;
-    const entry = entryOf(session, newsfeedPostId);
-    const discussion = discussionFor(asked, entry, session);
+    const { commentId, comment: text } = asked;
+    const entry = post(session, asked.newsfeedPostId, 'see');
+    const { newsfeedPostId, postItems } = entry.post;
+    const item = postItems.find((other) => isIt(asked.postItemId, other.postItemId ?? 0));
+    const postItemId = item?.postItemId ?? -1;
+    const discussion = discussionFor(asked, entry, postItemId, session);
     insist(text.trim(), 'There is nothing in this comment');
     const { userId } = session;
     const comment: NewsfeedComment = {
@@ -39,10 +43,9 @@ export const moderation: Handlers<NewsfeedMethods> = {
       const { discussionId, userAccountIds, comments } = discussion;
       return { comment, discussion: { discussionId, userAccountIds, comments } };
     }
-    const item = entry.post.postItems.find((other) => other.postItemId === postItemId);
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
-    const answered = list.find((other) => other.commentId === commentId);
-    insist(answered || commentId < 1, 'This comment is gone');
+    const answered = list.find((other) => isIt(commentId, other.commentId));
+    insist(answered ?? isNone(commentId), 'This comment is gone');
     (answered ? (answered.replies ??= []) : list).push(comment);
     return { comment };
   },
@@ -71,10 +74,10 @@ export const moderation: Handlers<NewsfeedMethods> = {
 function change(method: Method, apply: (comment: NewsfeedComment, session: Session) => void) {
   return ({ commentId, newsfeedPostId }: Asked, session: Session) => {
     const { world, club, member } = session;
-    const entry = entryOf(session, newsfeedPostId);
-    const isIt = (other: NewsfeedComment) => other.commentId === commentId;
-    const discussion = entry.discussions?.find((one) => mayRead(member, one) && one.comments.some(isIt));
-    const comment = (discussion?.comments ?? commentsOf(entry.post)).find(isIt);
+    const entry = post(session, newsfeedPostId, 'see');
+    const isAsked = (other: NewsfeedComment) => isIt(commentId, other.commentId);
+    const discussion = entry.discussions?.find((one) => mayRead(member, one) && one.comments.some(isAsked));
+    const comment = (discussion?.comments ?? commentsOf(entry.post)).find(isAsked);
     insist(comment, 'This comment is gone');
     apply(comment, session);
     entry.edited = Date.now();

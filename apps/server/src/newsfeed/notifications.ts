@@ -4,7 +4,9 @@ import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
 import { at } from '../demo/tools';
+import { isIt } from '../doors';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
+import type { Named } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type Member, type World } from '../world';
 
@@ -61,9 +63,9 @@ class Notifications {
     return notification;
   }
 
-  remove(userId: number, id: number): void {
+  remove(userId: number, named: Named): void {
     const list = this.of(userId);
-    const index = list.findIndex(({ interactionNotificationId }) => interactionNotificationId === id);
+    const index = list.findIndex(({ interactionNotificationId }) => isIt(named, interactionNotificationId));
     if (index >= 0) list.splice(index, 1);
   }
 

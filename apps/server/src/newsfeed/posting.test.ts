@@ -101,7 +101,7 @@ it('puts nothing into a post but what its author may say and show', async () => 
 
   const others = [...mediaOf(world).values()].find(({ dravoVoucherId }) => dravoVoucherId === 1)!;
   const stolen = { clubMediaIds: [others.clubMediaId], caption: 'x' };
-  await expect(ask(noor, 'createNewsfeedPost', stolen)).rejects.toThrow('not in the club’s library');
+  await expect(ask(noor, 'createNewsfeedPost', stolen)).rejects.toThrow('no such picture');
   await expect(ask(administrator, 'createNewsfeedPost', stolen)).resolves.toHaveProperty('newsfeedPost');
 
   const { userAccountId: targetId } = world.personNamed('Wren Ito');

@@ -1,11 +1,11 @@
 import type { NewsfeedMethods, PushToken } from '@common/wire/newsfeed';
-import { allow, type Handlers } from '../handlers';
+import { allow, type Guarded } from '../handlers';
 import { areaState } from '../world';
 
 /** By person; one for each of their devices. */
 const tokensOf = areaState(() => new Map<number, PushToken[]>());
 
-export const pushTokens: Handlers<NewsfeedMethods> = {
+export const pushTokens: Guarded<NewsfeedMethods> = {
   findUsersTokens: allow('account', (_, { world, userId }) => ({
     tokens: tokensOf(world).get(userId) ?? [],
   })),

@@ -1,10 +1,11 @@
 import type { NewsfeedMethods } from '@common/wire/newsfeed';
 import { scenePath } from '../demo/scenes';
 import { at } from '../demo/tools';
-import type { Handlers } from '../handlers';
+import { isAfter } from '../doors';
+import type { Guarded } from '../handlers';
 
 /** The real one asks the networks. Here every club with an account shows the same there. */
-export const socialHandlers: Handlers<NewsfeedMethods> = {
+export const socialHandlers: Guarded<NewsfeedMethods> = {
   getFacebookFeed: ({ instaName, since }, { clubRecord: { club, title, branding } }) => {
     if (!instaName) return {};
     const picture = (kind: Parameters<typeof scenePath>[0], seed: number) => scenePath(kind, seed, club);
@@ -39,7 +40,7 @@ export const socialHandlers: Handlers<NewsfeedMethods> = {
       { id: 70021, days: 1, text: 'Both pitches passed their inspection. See you tomorrow!' },
       { id: 70017, days: 5, text: 'Referees wanted. We have biscuits and we never argue.' },
     ]
-      .filter(({ id }) => id > sinceId)
+      .filter(({ id }) => isAfter(sinceId, id))
       .map(({ id, days, text }) => ({
         id,
         text,

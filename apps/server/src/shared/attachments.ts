@@ -1,10 +1,19 @@
 import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
 import type { AttachmentMethods, FileSetUp, FolderAttachment, SetUpResult } from '@common/wire/attachments';
 import type { Attachment } from '@common/wire/chats';
-import type { CustomPractice, FolderFileKey, SessionEntity } from '@common/wire/club-folders';
+import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 import { randomUUID } from 'node:crypto';
 import { FolderDesk, foldersOf } from '../club-folders/folders';
-import { type Handlers, insist, type Paths, Refusal, type Session } from '../handlers';
+import { isIt } from '../doors';
+import {
+  type Fields,
+  type Guarded,
+  insist,
+  type Named,
+  type Paths,
+  Refusal,
+  type Session,
+} from '../handlers';
 import { areaState, type World } from '../world';
 import { posterOf, storageOf } from './storage';
 
@@ -22,7 +31,7 @@ interface Announced {
 /** Files that somebody attaches, from when they were announced until they are saved. */
 const announcedIn = areaState(() => new Set<Announced>());
 
-export const attachmentHandlers: Handlers<AttachmentMethods> = {
+export const attachmentHandlers: Guarded<AttachmentMethods> = {
   setupSessionUpload: (asked, session) => announce(asked, session),
   setUpAwsSketch: (asked, session) => announce(asked, session),
 
@@ -30,22 +39,22 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
     const sketch = saveMedia({ customPracticeId, externalFilePath, title }, session);
     if (sketch.sessionFolderId) {
       new FolderDesk(session).target(sketch.sessionFolderId);
-      foldersOf(session.world).media.set(customPracticeId, sketch);
+      foldersOf(session.world).media.set(sketch.customPracticeId, sketch);
     }
     return { sketch, objectData };
   },
   lambdaResizeImages: ({ customPracticeId, objectData }, session) => ({
-    sketch: own(session, ({ sketch }) => sketch?.customPracticeId === customPracticeId).sketch!,
+    sketch: ownSketch(session, customPracticeId),
     objectData,
   }),
   sketchTranscode: ({ customPracticeId, objectData }, session) => {
-    const sketch = own(session, (file) => file.sketch?.customPracticeId === customPracticeId).sketch!;
+    const sketch = ownSketch(session, customPracticeId);
     session.world.push('transcodeComplete', session.club, { sketch }, [session.userId]);
     return { sketch, objectData };
   },
 
-  folderAttachments: ({ attachments, sessionFolderId }, session) => {
-    new FolderDesk(session).target(sessionFolderId);
+  folderAttachments: ({ attachments, sessionFolderId: named }, session) => {
+    const { sessionFolderId } = new FolderDesk(session).target(named);
     for (const { sessionData } of attachments) {
       const document = saveDocument(sessionData, session);
       foldersOf(session.world).sessions.set(document.sessionEntityId, { ...document, sessionFolderId });
@@ -67,7 +76,7 @@ export const attachmentPaths = (world: World): Paths => ({
   },
 });
 
-function announce(asked: FileSetUp, session: Session): SetUpResult {
+function announce(asked: Fields<FileSetUp>, session: Session): SetUpResult {
   const { world, userId, clubRecord } = session;
   const { mimeType, fileSize, fileName, isClubDocs, objectData } = asked;
   const fault = uploadFault(mimeType, fileSize);
@@ -101,35 +110,36 @@ function announce(asked: FileSetUp, session: Session): SetUpResult {
  * may open. Nothing for any other, such as one that is sent on.
  */
 export function fileOfMessage(
-  { contentType, contentId, sketchData, sessionData }: Attachment,
+  { contentType, contentId, sketchData, sessionData }: Fields<Attachment>,
   session: Session,
-): Pick<Attachment, 'sketchData' | 'sessionData'> | undefined {
+): Pick<Attachment, 'contentId' | 'sketchData' | 'sessionData'> | undefined {
   const isMedia = contentType === 'CustomPractice';
-  const isUploaded = [...announcedIn(session.world)].some(
-    ({ userId, sketch, session: document }) =>
-      userId === session.userId &&
-      contentId === (isMedia ? sketch?.customPracticeId : document?.sessionEntityId),
-  );
+  const isTheirs = ({ userId, sketch, session: document }: Announced) =>
+    userId === session.userId &&
+    isIt(contentId, (isMedia ? sketch?.customPracticeId : document?.sessionEntityId) ?? 0);
+  const isUploaded = [...announcedIn(session.world)].some(isTheirs);
   if (isUploaded && isMedia) {
     const { externalFilePath = '', title = '' } = sketchData ?? {};
-    return { sketchData: saveMedia({ customPracticeId: contentId, externalFilePath, title }, session) };
+    const sketch = saveMedia({ customPracticeId: contentId, externalFilePath, title }, session);
+    return { contentId: sketch.customPracticeId, sketchData: sketch };
   }
   if (isUploaded) {
     const { resourceLocation = '' } = sessionData ?? {};
-    const key = { sessionEntityId: contentId, resourceLocation, fullKey: resourceLocation };
-    return { sessionData: saveDocument(key, session) };
+    const document = saveDocument({ sessionEntityId: contentId, resourceLocation }, session);
+    return { contentId: document.sessionEntityId, sessionData: document };
   }
-  const all = foldersOf(session.world);
-  if (!(isMedia ? all.media : all.sessions).has(contentId)) return undefined;
-  const file = new FolderDesk(session).file(
-    (isMedia ? { customPracticeId: contentId } : { sessionEntityId: contentId }) as FolderFileKey,
-  );
-  return isMedia ? { sketchData: file as CustomPractice } : { sessionData: file as SessionEntity };
+  const desk = new FolderDesk(session);
+  const key = isMedia ? { customPracticeId: contentId } : { sessionEntityId: contentId };
+  if (!desk.has(key)) return undefined;
+  const file = desk.file(key);
+  return 'customPracticeId' in file
+    ? { contentId: file.customPracticeId, sketchData: file }
+    : { contentId: file.sessionEntityId, sessionData: file };
 }
 
 /** A picture or a video that somebody uploaded for a post. */
-export function uploadedMedia(customPracticeId: number, session: Session): CustomPractice | undefined {
-  return own(session, ({ sketch }) => sketch?.customPracticeId === customPracticeId).sketch;
+export function ownSketch(session: Session, customPracticeId: Named | undefined): CustomPractice {
+  return own(session, ({ sketch }) => isIt(customPracticeId, sketch?.customPracticeId ?? 0)).sketch!;
 }
 
 function saveMedia(
@@ -137,12 +147,12 @@ function saveMedia(
     customPracticeId,
     externalFilePath,
     title,
-  }: Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>,
+  }: Fields<Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>>,
   session: Session,
 ): CustomPractice {
-  const { sketch, directory, mimeType } = arrived(session, externalFilePath, (file) => {
-    return file.sketch?.customPracticeId === customPracticeId;
-  });
+  const { sketch, directory, mimeType } = arrived(session, externalFilePath, (file) =>
+    isIt(customPracticeId, file.sketch?.customPracticeId ?? 0),
+  );
   insist(sketch, 'There is no such upload');
   const folder = directory.replace(/\/originals$/, '');
   const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterOf(folder));
@@ -152,11 +162,14 @@ function saveMedia(
 
 /** The bucket keeps what is ready to be read apart from what was sent. */
 function saveDocument(
-  { sessionEntityId, resourceLocation }: FolderAttachment['sessionData'],
+  {
+    sessionEntityId,
+    resourceLocation,
+  }: Fields<Pick<FolderAttachment['sessionData'], 'sessionEntityId' | 'resourceLocation'>>,
   session: Session,
 ) {
   const path = resourceLocation.replace(/^standard/, '');
-  const file = arrived(session, path, (known) => known.session?.sessionEntityId === sessionEntityId);
+  const file = arrived(session, path, (known) => isIt(sessionEntityId, known.session?.sessionEntityId ?? 0));
   const storage = storageOf(session.world);
   storage.save(resourceLocation, file.mimeType, storage.find(path)!.content);
   const keys = { externalFilePath: path, resourceLocation, pdfUrl: resourceLocation, longStory: '' };

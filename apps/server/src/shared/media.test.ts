@@ -45,11 +45,11 @@ it('lets members change and delete their own uploads, and those in charge all of
   expect(registered.clubMedia).toMatchObject({ mediaDirectory: expect.any(String), totalStorageSize: 8 });
 
   const caption = { clubMediaId, caption: 'Ours' };
-  expect(await ask('Bo Li', 'editClubMedia', caption)).toMatch(/another member/);
+  expect(await ask('Bo Li', 'editClubMedia', caption)).toMatch(/no such/);
   expect(await ask('Bo Li', 'getClubMedia', all)).toMatch(/Only those/);
   expect((await ask('Maëlle Kowalczyk', 'editClubMedia', caption)).clubMedia.caption).toBe('Ours');
   expect((await ask('Maëlle Kowalczyk', 'getClubMedia', all)).clubMedia.length).toBeGreaterThan(20);
-  expect(await ask('Bo Li', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toMatch(/another member/);
+  expect(await ask('Bo Li', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toMatch(/no such/);
   expect(await ask('Noor Haddad', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toEqual({
     removedAssets: true,
   });

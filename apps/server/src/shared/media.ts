@@ -4,10 +4,11 @@ import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
+import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
-import { eventsOf } from '../events/state';
-import { EventView } from '../events/view';
-import { type Handlers, insist, Refusal, Session } from '../handlers';
+import { anyOf, door, isIt } from '../doors';
+import { event } from '../events/doors';
+import { type Fields, type Guarded, insist, Refusal, Session } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
 import { areaState, type World } from '../world';
 import { cutOut } from './cut-out';
@@ -69,26 +70,27 @@ function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMe
 /** How long the work on a video takes. */
 const workTakes = 1500;
 
-export const mediaHandlers: Handlers<MediaMethods> = {
+export const mediaHandlers: Guarded<MediaMethods> = {
   getClubMedia: (_, session) => {
     insist(managesMedia(session), 'Only those who look after the club’s media can see all of it');
     return { clubMedia: itemsOf(session).filter(isUploaded) };
   },
-  getUserClubMedia: ({ userAccountId }, session) => {
+  getUserClubMedia: ({ userAccountId: named }, session) => {
+    const { userAccountId } = member(session, named, 'see');
     insist(session.speaksFor(userAccountId) || managesMedia(session), 'These are another member’s');
     const own = (item: ClubMedia) => item.userAccountId === userAccountId;
     return { userClubMedia: itemsOf(session).filter(isUploaded).filter(own) };
   },
 
   editClubMedia: ({ clubMediaId, tags, originalFileName, caption }, session) => {
-    const item = changeable(session, clubMediaId);
+    const item = media(session, clubMediaId, 'change');
     if (tags !== undefined) item.tags = tags.slice(0, 200) || null;
     if (originalFileName) item.originalFileName = cleanFileName(originalFileName);
     if (caption !== undefined) item.caption = caption.slice(0, 2000);
     return { clubMedia: item };
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
-    const items = clubMediaIds.map((id) => changeable(session, id));
+    const items = clubMediaIds.map((id) => media(session, id, 'change'));
     for (const item of items) {
       mediaOf(session.world).delete(item.clubMediaId);
       storageOf(session.world).remove(folderOf(item));
@@ -97,21 +99,20 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
 
   addResourceTags: ({ tags }, session) => {
-    const places = tags.map((tag) => taggable(session, tag));
-    const saved = tags.map((tag) => tagFor(session, tag));
-    for (const [index, place] of places.entries()) {
-      place.resourceTags = [...(place.resourceTags ?? []), saved[index] as ResourceTag];
-    }
-    return { tags: saved };
+    const added = tags.map((tag) => {
+      const { place, resourceId } = taggable(session, tag);
+      return { place, saved: { ...tagFor(session, tag), resourceId } };
+    });
+    for (const { place, saved } of added) place.resourceTags = [...(place.resourceTags ?? []), saved];
+    return { tags: added.map(({ saved }) => saved) };
   },
   removeResourceTags: ({ resourceTagIds }, session) => {
-    const removed = removePostTags(session, resourceTagIds);
+    const isAsked = anyOf(resourceTagIds);
+    const removed = removePostTags(session, isAsked);
     for (const item of itemsOf(session)) {
-      const gone = item.resourceTags.filter(({ resourceTagId = 0 }) =>
-        resourceTagIds.includes(resourceTagId),
-      );
+      const gone = item.resourceTags.filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
       if (!gone.length) continue;
-      changeable(session, item.clubMediaId);
+      insist(mayChange(session, item), 'This is another member’s');
       item.resourceTags = item.resourceTags.filter((tag) => !gone.includes(tag));
       removed.push(...gone.map(({ resourceTagId = 0 }) => resourceTagId));
     }
@@ -143,7 +144,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     return { clubMedia, uploadUri };
   },
   uploadSuccess: ({ clubMediaId, width, fileSize }, session) => {
-    const item = changeable(session, clubMediaId);
+    const item = media(session, clubMediaId, 'change');
     const storage = storageOf(session.world);
     const file = storage.find(item.originalFileLocation);
     insist(file, 'The file has not arrived');
@@ -161,19 +162,19 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
 
   transcodeClubMedia: ({ clubMediaId }, session) => {
-    const item = changeable(session, clubMediaId);
+    const item = media(session, clubMediaId, 'change');
     workOn(session, item, {});
     return { clubMedia: { ...item } };
   },
   stabilizeClubMedia: ({ clubMediaId }, session) => {
-    const item = changeable(session, clubMediaId);
+    const item = media(session, clubMediaId, 'change');
     insist(isVideo(item), 'Only a video can be stabilised');
     workOn(session, item, { metadata: 'serverStabilized' });
     item.thumbnailStatus = 'stabilizingVideo';
     return { clubMedia: { ...item } };
   },
   removeMediaBackground: async ({ clubMediaId }, session) => {
-    const item = changeable(session, clubMediaId);
+    const item = media(session, clubMediaId, 'change');
     const destClubMedia = copyOf(session, item);
     item.bgRemovedMediaId = destClubMedia.clubMediaId;
     if (!isVideo(item)) await withoutBackground(session.world, destClubMedia);
@@ -228,27 +229,34 @@ export function managesMedia({ world, member, administrator }: Session): boolean
 }
 
 /** One's own items, or all for who looks after them. */
-function changeable(session: Session, clubMediaId: number): ClubMedia {
-  const item = mediaOf(session.world).get(clubMediaId);
-  const isHere = item?.dravoVoucherId === session.clubRecord.dravoVoucherId;
-  insist(item && isHere, 'This picture or video is gone');
-  insist(item.userAccountId === session.userId || managesMedia(session), 'This is another member’s');
-  return item;
-}
+const mayChange = (session: Session, { userAccountId }: ClubMedia) =>
+  userAccountId === session.userId || managesMedia(session);
+
+/** An item of the library, for those who see it there. They may also put it into a post. */
+export const media = door(
+  'picture or video',
+  (session, id): ClubMedia | undefined => itemsOf(session).find(({ clubMediaId }) => clubMediaId === id),
+  (session, item) => session.speaksFor(item.userAccountId) || managesMedia(session),
+  { change: [(session, item) => mayChange(session, item), 'This is another member’s'] },
+);
 
 /** A picture or video, or one's own post and what is in it. */
 function taggable(
   session: Session,
-  { resourceType, resourceId = 0 }: ResourceTag,
-): { resourceTags?: ResourceTag[] } {
-  if (resourceType === 'CLUB_MEDIA') return changeable(session, resourceId);
+  { resourceType, resourceId }: Fields<ResourceTag>,
+): { place: { resourceTags?: ResourceTag[] }; resourceId: number } {
+  if (resourceType === 'CLUB_MEDIA') {
+    const item = media(session, resourceId, 'change');
+    return { place: item, resourceId: item.clubMediaId };
+  }
   const posts = ownPosts(session);
-  const place =
+  const places =
     resourceType === 'POST_ITEM'
-      ? posts.flatMap(({ postItems }) => postItems).find(({ postItemId }) => postItemId === resourceId)
-      : posts.find(({ newsfeedPostId }) => newsfeedPostId === resourceId);
-  insist(place, 'Only your own posts, pictures and videos can be tagged');
-  return place;
+      ? posts.flatMap(({ postItems }) => postItems).map((place) => ({ place, id: place.postItemId ?? 0 }))
+      : posts.map((place) => ({ place, id: place.newsfeedPostId }));
+  const found = places.find(({ id }) => isIt(resourceId, id));
+  insist(found, 'Only your own posts, pictures and videos can be tagged');
+  return { place: found.place, resourceId: found.id };
 }
 
 function ownPosts({ world, userId, clubRecord }: Session): NewsfeedPost[] {
@@ -260,48 +268,38 @@ function ownPosts({ world, userId, clubRecord }: Session): NewsfeedPost[] {
     );
 }
 
-function removePostTags(session: Session, ids: number[]): number[] {
+function removePostTags(session: Session, isAsked: (id: number) => boolean): number[] {
   const places = ownPosts(session).flatMap((post) => [post, ...post.postItems]);
   return places.flatMap((place) => {
-    const gone = (place.resourceTags ?? []).filter(({ resourceTagId = 0 }) => ids.includes(resourceTagId));
+    const gone = (place.resourceTags ?? []).filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
     if (gone.length) place.resourceTags = place.resourceTags?.filter((tag) => !gone.includes(tag));
     return gone.map(({ resourceTagId = 0 }) => resourceTagId);
   });
 }
 
 /** Nobody's name gets onto another club's pictures, and nobody is given another one. */
-export function tagFor(session: Session, tag: ResourceTag): ResourceTag {
-  const { resourceType, resourceId, targetType, targetId } = tag;
-  const named = nameOf(session, tag);
-  insist(named, 'This is nobody and nothing of this club');
-  return {
-    ...{ resourceType, resourceId, targetType, targetId, ...named },
-    resourceTagId: session.world.nextId('resourceTag'),
-    tagged: Date.now(),
-    taggedById: session.userId,
-  };
-}
-
-function nameOf(session: Session, { targetType, targetId }: ResourceTag): Partial<ResourceTag> | undefined {
-  const { world, club } = session;
+export function tagFor(
+  session: Session,
+  {
+    resourceType,
+    targetType,
+    targetId,
+  }: Pick<Fields<ResourceTag>, 'resourceType' | 'targetType' | 'targetId'>,
+): ResourceTag {
+  const resourceTagId = session.world.nextId('resourceTag');
+  const tag = { resourceTagId, resourceType, targetType, tagged: Date.now(), taggedById: session.userId };
   if (targetType === 'USER_ACCOUNT') {
-    const person = world.membership(club, targetId) && world.personIn(club, targetId);
-    return person && { firstName: person.firstName, lastName: person.lastName };
+    const [{ userAccountId = 0 } = {}] = acceptedAmong(session, [targetId]);
+    const person = session.world.personIn(session.club, userAccountId);
+    insist(userAccountId && person, 'There is no such member');
+    return { ...tag, targetId: userAccountId, firstName: person.firstName, lastName: person.lastName };
   }
   if (targetType === 'CONTACT_LABEL') {
-    const team = world.teams.get(targetId);
-    return team?.club === club ? { label: team.name } : undefined;
+    const { teamId, name: label } = team(session, targetId, 'see');
+    return { ...tag, targetId: teamId, label };
   }
-  const event = targetType === 'EVENT_FIXTURE' && eventsOf(world)(club).get(targetId);
-  return event && new EventView(session).sees(event) ? {} : undefined;
-}
-
-/** An item that the person may put into a post: what they see in the library. */
-export function showable(session: Session, clubMediaId: number): ClubMedia {
-  const item = itemsOf(session).find((one) => one.clubMediaId === clubMediaId);
-  const isTheirs = item && (session.speaksFor(item.userAccountId) || managesMedia(session));
-  insist(isTheirs, 'These pictures are not in the club’s library');
-  return item;
+  insist(targetType === 'EVENT_FIXTURE', 'This is nobody and nothing of this club');
+  return { ...tag, targetId: event(session, targetId, 'see').eventFixtureId };
 }
 
 /** Takes a while, then tells those who see the item. */

@@ -2,32 +2,35 @@ import { looksLike } from '@common/posts/merge-posts';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
-import { insist, Refusal, type Session } from '../handlers';
+import { isNone } from '../doors';
+import { type Fields, insist, Refusal, type Session } from '../handlers';
 import { newMedia } from '../shared/media';
 import { posterOf, storageOf } from '../shared/storage';
-import { changeablePost, postsOf, savePost } from './posts';
+import { design, keepPost, postsOf } from './posts';
 import { render } from './render/render-service';
 
 /** The small picture by which people find a post again. */
 export async function makeThumbnail(
   session: Session,
-  { vimblyPostId, renderRequest }: Request<'makeVimblyPostThumbnail'>,
+  { vimblyPostId, renderRequest }: Fields<Request<'makeVimblyPostThumbnail'>>,
 ): Promise<{ vimblyPost: VimblyPost }> {
-  const { directory } = changeablePost(session, vimblyPostId);
+  const { directory } = design(session, vimblyPostId, 'see');
   const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
   // It may have been changed, or deleted, while the picture was drawn.
-  const post = changeablePost(session, vimblyPostId);
+  const post = design(session, vimblyPostId, 'see');
   // The one before stays: a list on another screen may still show it.
   const thumbnailFileName = `${randomUUID()}.png`;
   storageOf(session.world).save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
   return { vimblyPost: put(session, { ...post, thumbnailFileName }) };
 }
 
+type Order = Fields<Request<'vimblyGenerate'>>;
+
 /** Has a picture or a video made, and tells the person when it is there. */
-export function generate(session: Session, asked: Request<'vimblyGenerate'>): { vimblyPost: VimblyPost } {
+export function generate(session: Session, asked: Order): { vimblyPost: VimblyPost } {
   const { vimblyPostId, mimeType, renderRequest } = asked;
   insist(['image/png', 'video/mp4'].includes(mimeType), 'Only pictures and videos can be made');
-  const post = vimblyPostId > 0 ? changeablePost(session, vimblyPostId) : carrier(session, asked);
+  const post = isNone(vimblyPostId) ? carrier(session, asked) : design(session, vimblyPostId, 'see');
   const vimblyPost = put(session, { ...post, status: 'Generating' });
   void finish(session, vimblyPost, { ...asked, renderRequest: formatted(renderRequest, mimeType) });
   return { vimblyPost };
@@ -38,11 +41,7 @@ const formatted = (fields: RenderFields, mimeType: string): RenderFields => ({
   output_format: mimeType === 'video/mp4' ? 'mp4' : 'png',
 });
 
-async function finish(
-  session: Session,
-  asked: VimblyPost,
-  request: Request<'vimblyGenerate'>,
-): Promise<void> {
+async function finish(session: Session, asked: VimblyPost, request: Order): Promise<void> {
   const { world, club, userId } = session;
   const { vimblyPostId } = asked;
   const tell = (data: { vimblyPost?: VimblyPost; error?: string }) =>
@@ -92,14 +91,5 @@ function put({ world }: Session, post: VimblyPost): VimblyPost {
 }
 
 /** What is made of a template alone needs a post as well: it is found among the others, and shared like them. */
-function carrier(session: Session, { renderRequest }: Request<'vimblyGenerate'>): VimblyPost {
-  const { vimblyPost } = savePost(session, {
-    ...{ vimblyPostId: -1, userAccountId: session.userId, dravoVoucherId: 0 },
-    ...{ type: 'result', format: 'Post', status: 'Draft', sections: [] },
-    ...{ postTemplateId: renderRequest.template_id, reelTemplateId: '', showFormatOptions: false },
-    ...{ playMode: 'play', imageTimeoffset: 7.5, durationBeforeSponsors: 10, durationWithoutSponsors: 10 },
-    ...{ directory: null, thumbnailFileName: null, generatedClubMediaId: -1, socialHandles: {} },
-    ...{ joinGallery: false, resourceTags: [], modified: -1, created: -1 },
-  });
-  return vimblyPost;
-}
+const carrier = (session: Session, { renderRequest }: Order): VimblyPost =>
+  keepPost(session, { postTemplateId: renderRequest.template_id });

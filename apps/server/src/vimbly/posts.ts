@@ -1,10 +1,14 @@
 import { looksLike } from '@common/posts/merge-posts';
 import type { VimblyPost } from '@common/wire/vimbly';
+import type { Request } from '@common/wire/wire';
+import { designWriters } from '@common/writers';
 import { randomUUID } from 'node:crypto';
-import { insist, type Session } from '../handlers';
+import { door, isIt, isNone } from '../doors';
+import { type Fields, insist, type Named, type Session } from '../handlers';
 import { managesMedia } from '../shared/media';
 import { storageOf } from '../shared/storage';
 import { areaState } from '../world';
+import { writable } from '../writing';
 
 /** The product's own people see what all clubs make. */
 const PRODUCT_CLUB = 'brivel';
@@ -12,10 +16,13 @@ const PRODUCT_CLUB = 'brivel';
 /** By their ids. */
 export const postsOf = areaState(() => new Map<number, VimblyPost>());
 
-export function findPosts(session: Session, authorId: number, dravoVoucherId: number): VimblyPost[] {
+export function findPosts(
+  session: Session,
+  { authorId, dravoVoucherId }: Pick<Fields<Request<'findVimblyPosts'>>, 'authorId' | 'dravoVoucherId'>,
+): VimblyPost[] {
   const { world, clubRecord, userId, club } = session;
-  const isEverywhere = dravoVoucherId === -1;
-  const isOwnClub = dravoVoucherId === clubRecord.dravoVoucherId;
+  const isEverywhere = isNone(dravoVoucherId);
+  const isOwnClub = isIt(dravoVoucherId, clubRecord.dravoVoucherId);
   const mayLook = isEverywhere ? club === PRODUCT_CLUB && session.user.isSupportUser : isOwnClub;
   insist(mayLook, 'These posts belong to another club');
   const mayAll = isEverywhere || managesMedia(session);
@@ -23,33 +30,43 @@ export function findPosts(session: Session, authorId: number, dravoVoucherId: nu
     [...postsOf(world).values()]
       // It belongs to the club's mails, and nobody changes it by hand.
       .filter(({ type }) => type !== 'lotteryemailbanner')
-      .filter((post) => isEverywhere || post.dravoVoucherId === dravoVoucherId)
-      .filter((post) => (authorId === -1 ? mayAll : post.userAccountId === authorId))
+      .filter((post) => isEverywhere || isIt(dravoVoucherId, post.dravoVoucherId))
+      .filter((post) => (isNone(authorId) ? mayAll : isIt(authorId, post.userAccountId)))
       .filter((post) => mayAll || post.userAccountId === userId)
       .sort((one, other) => other.created - one.created || other.vimblyPostId - one.vimblyPostId)
   );
 }
 
 /** The author's own, and the club's for those who look after its media. */
-export function changeablePost(session: Session, vimblyPostId: number): VimblyPost {
-  const post = postsOf(session.world).get(vimblyPostId);
-  insist(post?.dravoVoucherId === session.clubRecord.dravoVoucherId, 'This post is gone');
-  insist(post.userAccountId === session.userId || managesMedia(session), 'This is another member’s post');
-  return post;
-}
+export const design = door(
+  'post',
+  ({ world }, id) => postsOf(world).get(id),
+  (session, { dravoVoucherId, userAccountId }) =>
+    dravoVoucherId === session.clubRecord.dravoVoucherId &&
+    (userAccountId === session.userId || managesMedia(session)),
+);
 
 export function savePost(
   session: Session,
-  sent: VimblyPost,
+  sent: Fields<VimblyPost>,
 ): { vimblyPost: VimblyPost; isOutdated?: boolean } {
-  const { world, clubRecord, userId } = session;
-  const isNew = sent.vimblyPostId < 1;
-  const known = isNew ? undefined : changeablePost(session, sent.vimblyPostId);
+  const known = isNone(sent.vimblyPostId) ? undefined : design(session, sent.vimblyPostId, 'see');
   if (known && known.modified !== sent.modified) return { vimblyPost: known, isOutdated: true };
+  const content = writable<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
+  return { vimblyPost: keepPost(session, content, known) };
+}
+
+export function keepPost(
+  { world, clubRecord, userId }: Session,
+  content: Partial<VimblyPost>,
+  known?: VimblyPost,
+): VimblyPost {
   const { dravoVoucherId } = clubRecord;
   const now = Date.now();
   const post: VimblyPost = {
-    ...sent,
+    ...empty,
+    ...known,
+    ...content,
     vimblyPostId: known?.vimblyPostId ?? world.nextId('vimblyPost'),
     userAccountId: known?.userAccountId ?? userId,
     dravoVoucherId,
@@ -64,11 +81,17 @@ export function savePost(
   // What was made of it no longer shows it.
   if (known?.status === 'Generated' && !looksLike(known, post)) post.status = 'Draft';
   postsOf(world).set(post.vimblyPostId, post);
-  return { vimblyPost: post };
+  return post;
 }
 
-export function deletePost(session: Session, vimblyPostId: number): void {
-  const { directory } = changeablePost(session, vimblyPostId);
+export function deletePost(session: Session, named: Named): void {
+  const { directory, vimblyPostId } = design(session, named, 'see');
   postsOf(session.world).delete(vimblyPostId);
   if (directory) storageOf(session.world).remove(directory);
 }
+
+const empty = {
+  ...{ type: 'result', format: 'Post', sections: [], postTemplateId: '', reelTemplateId: '' },
+  ...{ showFormatOptions: false, playMode: 'play', imageTimeoffset: 7.5, durationBeforeSponsors: 10 },
+  ...{ durationWithoutSponsors: 10, socialHandles: {}, joinGallery: false, resourceTags: [] },
+} satisfies Partial<VimblyPost>;

@@ -40,7 +40,7 @@ it('keeps posts for who made them, and says when somebody was quicker', async ()
   const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
   const all = { authorId: -1, dravoVoucherId: vimblyPost.dravoVoucherId, joinGallery: true } as const;
   expect((await ask(player, 'findVimblyPosts', all)).vimblyPosts).toEqual([]);
-  await expect(ask(player, 'saveVimblyPost', { vimblyPost })).rejects.toThrow('another member');
+  await expect(ask(player, 'saveVimblyPost', { vimblyPost })).rejects.toThrow('no such post');
   await expect(ask(coach, 'findVimblyPosts', { ...all, dravoVoucherId: -1 })).rejects.toThrow('another club');
 
   await ask(coach, 'saveVimblyPost', { vimblyPost: { ...vimblyPost, format: 'Reel' } });

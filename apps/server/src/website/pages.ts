@@ -2,13 +2,16 @@ import { Environment } from '@common/environment';
 import { mayRead } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
-import { allow, type Handlers, insist, type Session } from '../handlers';
+import { pageWriters } from '@common/writers';
+import { anyOf, isIt, isNone } from '../doors';
+import { allow, type Fields, type Guarded, insist, type Session } from '../handlers';
 import { areaState, type World } from '../world';
+import { writable } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
 import { readerOf, reports } from './rights';
 
 export const pageHandlers: Pick<
-  Handlers<WebsiteMethods>,
+  Guarded<WebsiteMethods>,
   'findSitesPages' | 'saveSitesPage' | 'setPagesPublished'
 > = {
   findSitesPages: allow('waiting', ({ options }, session) => {
@@ -25,7 +28,8 @@ export const pageHandlers: Pick<
       'Only the club’s administrators and webmasters can publish its website',
     );
     const { pages } = siteOf(session.world, session.clubRecord);
-    const found = sitesPageIds.flatMap((id) => pages.get(id) ?? []);
+    const isAsked = anyOf(sitesPageIds);
+    const found = [...pages.values()].filter(({ sitesPageId }) => isAsked(sitesPageId));
     for (const page of found) {
       const lastPublishedTimestamp = Math.max(Date.now(), page.editedTimestamp + 1);
       pages.set(page.sitesPageId, { ...page, lastPublishedTimestamp });
@@ -35,16 +39,27 @@ export const pageHandlers: Pick<
 
   saveSitesPage: ({ sitesPage }, session) => {
     const site = siteOf(session.world, session.clubRecord);
-    const known = site.pages.get(sitesPage.sitesPageId) ?? sameText([...site.pages.values()], sitesPage);
+    const { uuid, url } = sitesPage;
+    // The same text may come again when its first answer got lost.
+    const known = [...site.pages.values()].find((page) =>
+      isNone(sitesPage.sitesPageId)
+        ? uuid && page.uuid === uuid
+        : isIt(sitesPage.sitesPageId, page.sitesPageId),
+    );
+    insist(known ?? isNone(sitesPage.sitesPageId), 'There is no such page');
     const isEditor = readerOf(session).editsWebsite;
-    const isTheirs = isEditor || ((!known || known.url === sitesPage.url) && reports(session, sitesPage.url));
+    const isTheirs = isEditor || ((!known || known.url === url) && reports(session, url));
     insist(isTheirs, 'Only the club’s administrators and webmasters can change its website');
-    insist(known || sitesPage.sitesPageId < 1, 'There is no such page');
-    const sitesPageId = known?.sitesPageId ?? session.world.nextId('sitesPage');
     const { dravoVoucherId } = session.clubRecord;
-    const ids = { sitesPageId, dravoVoucherId, editedTimestamp: Date.now() };
-    const sent = isEditor ? sitesPage : reportOf(session, site, sitesPage, known);
-    const saved = { contactLabelIds: [], ...known, ...sent, ...ids };
+    const sent = writable<SitePage, 'author'>(sitesPage, pageWriters, (who) => isEditor || who === 'author');
+    const sitesPageId = known?.sitesPageId ?? session.world.nextId('sitesPage');
+    const saved = {
+      ...{ contactLabelIds: [], template: 'News article' },
+      ...known,
+      ...(isEditor ? sent : reportOf(session, site, { url, data: {}, ...sent }, known)),
+      ...((sent.deleted ?? -1) > 0 && { deletorId: session.userId }),
+      ...{ sitesPageId, dravoVoucherId, editedTimestamp: Date.now() },
+    } as SitePage;
     site.pages.set(sitesPageId, saved);
     return { sitesPage: saved };
   },
@@ -69,30 +84,29 @@ export function noteWriter({ world, club, userId }: Session, url: string): Set<n
   return writers;
 }
 
-/** What who writes about an event decides of its report. Where it stands, and who else may read it, is for webmasters. */
-function reportOf(session: Session, site: Site, sent: SitePage, known: SitePage | undefined): SitePage {
-  const { uuid, url, pageName, title, description, bannerImageUrl, previewImage, contactLabelIds } = sent;
+/** Who writes about an event decides what its report says. Where it stands, and who else reads it, is for webmasters. */
+function reportOf(
+  session: Session,
+  site: Site,
+  sent: Partial<SitePage> & Pick<SitePage, 'url' | 'data'>,
+  known: SitePage | undefined,
+): Partial<SitePage> {
   const { srcUrl, tags, isDraft, createdTimestamp } = sent.data;
-  insist(!srcUrl || srcUrl.startsWith(`${url}_template_`), 'The text of a report lies with it');
-  const [, eventFixtureId] = /(\d+)$/.exec(url) ?? [];
+  insist(!srcUrl || srcUrl.startsWith(`${sent.url}_template_`), 'The text of a report lies with it');
+  const [, eventFixtureId] = /(\d+)$/.exec(sent.url) ?? [];
   // Somebody may be named so that they write it. What others read bears no name of who never did.
-  const writers = noteWriter(session, url);
+  const writers = noteWriter(session, sent.url);
   const isNamed = (id: number) =>
     isDraft || writers.has(id) || (known?.authorId === id && !known.data.isDraft);
   const authorId = sent.authorId && !isNamed(sent.authorId) ? session.userId : sent.authorId;
   const text = site.files.get(`${srcUrl}.json`);
   if (text && !isDraft) site.files.set(`${srcUrl}.json`, signed(text, authorId));
-  const deleted = sent.deleted ?? -1;
-  return {
-    ...{ uuid, url, pageName, title, description, bannerImageUrl, previewImage, contactLabelIds, authorId },
-    ...{ sitesPageId: -1, dravoVoucherId: 0, editedTimestamp: 0, template: 'News article', deleted },
-    ...(deleted > 0 && { deletorId: session.userId }),
-    data: {
-      ...known?.data,
-      ...{ srcUrl, tags, isDraft, createdTimestamp, authorId, eventFixtureId: Number(eventFixtureId) },
-      visible: known?.data.visible ?? 'teamOnly',
-    },
+  const data = {
+    ...known?.data,
+    ...{ srcUrl, tags, isDraft, createdTimestamp, authorId, eventFixtureId: Number(eventFixtureId) },
+    visible: known?.data.visible ?? ('teamOnly' as const),
   };
+  return { ...sent, authorId, data };
 }
 
 /** What the app sends as JSON. */
@@ -110,16 +124,13 @@ export function signed(text: string, authorId: SitePage['authorId'] = ''): strin
   return !layout.authorId || layout.authorId === authorId ? text : JSON.stringify({ ...layout, authorId });
 }
 
-/** One that was sent before, when its first answer got lost. */
-function sameText(pages: SitePage[], { uuid }: SitePage): SitePage | undefined {
-  return uuid ? pages.find((page) => page.uuid === uuid) : undefined;
-}
-
-function matches(page: SitePage, { editedSince, userId, contactLabelIds, template }: PagesSearch): boolean {
+function matches(page: SitePage, asked: Fields<PagesSearch>): boolean {
+  const { editedSince, userId, contactLabelIds, template } = asked;
+  const isOfTeam = anyOf(contactLabelIds);
   return (
     page.editedTimestamp > editedSince &&
     (!template || page.template === template) &&
-    (userId < 1 || page.authorId === userId) &&
-    (!contactLabelIds.length || contactLabelIds.some((id) => page.contactLabelIds?.includes(id)))
+    (isNone(userId) || isIt(userId, page.authorId || 0)) &&
+    (!contactLabelIds.length || !!page.contactLabelIds?.some(isOfTeam))
   );
 }

@@ -4,18 +4,20 @@ import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import { readRegistrationLink, registrationLinkFor } from '@common/registration-link';
 import type { TemplateMail } from '@common/wire/payments/invoices';
+import { isIt, isNone } from '../../doors';
 import { managesSomething } from '../../events/events';
-import { insist, type Session } from '../../handlers';
+import { type Fields, insist, type Session } from '../../handlers';
 import { type Reader, readersOf, Wording } from '../../letters';
 import { isOpen, ledgerOf } from './ledger';
 import { dueLetter, formLetter, receiptLetter } from './letters';
 import { mayAsk, maySee } from './rights';
 import { whatFor } from './telling';
 
+type Mail = Fields<TemplateMail>;
 type Write = (reader: Reader) => boolean;
 
 /** What each template says. The club's name is on it, so of the request it takes only what it can check. */
-const templates: Record<string, (mail: TemplateMail, member: number, session: Session) => Write> = {
+const templates: Record<string, (mail: Mail, member: number, session: Session) => Write> = {
   [Environment.receiptTemplate]: ({ dataMap }, member, session) => {
     const [invoice] = ledgerOf(session.world)(session.club).live(
       ({ reference, userAccountId }) => reference === dataMap['reference'] && userAccountId === member,
@@ -68,20 +70,22 @@ const templates: Record<string, (mail: TemplateMail, member: number, session: Se
   },
 };
 
-export const isTemplateMail = (mail: { templateId: string }): mail is TemplateMail =>
+export const isTemplateMail = (mail: { templateId: string }): mail is Mail =>
   Object.hasOwn(templates, mail.templateId);
 
 /** To one of the club's people, or to who answers for them. */
-export function sendTemplate(mail: TemplateMail, session: Session): object {
+export function sendTemplate(mail: Mail, session: Session): object {
   const { world, club, userId } = session;
   const template = templates[mail.templateId];
   insist(template, 'There is no such mail');
   const address = mail.email.trim().toLowerCase();
   const isAsked = (id: number) => world.personIn(club, id)?.email.toLowerCase() === address;
-  const member =
-    mail.targetUserAccountId ||
-    (address && world.members(club).find(({ userAccountId }) => isAsked(userAccountId))?.userAccountId);
-  insist(member && world.membership(club, member), 'This is nobody of the club');
+  const { targetUserAccountId: named } = mail;
+  const { userAccountId: member } =
+    world
+      .members(club)
+      .find(({ userAccountId: id }) => (isNone(named) ? address && isAsked(id) : isIt(named, id))) ?? {};
+  insist(member, 'This is nobody of the club');
   const mayWrite = mayAsk(session, member) || managesSomething(session) || member === userId;
   insist(mayWrite, 'Only those who collect the club’s money can do this');
   const write = template(mail, member, session);

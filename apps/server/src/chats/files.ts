@@ -1,0 +1,34 @@
+import type { Attachment } from '@common/wire/chats';
+import { door } from '../doors';
+import { type Fields, insist, type Session } from '../handlers';
+import { fileOfMessage } from '../shared/attachments';
+import { chatsOf } from './state';
+
+/** A file that somebody sends: one of their own, a document that they may open, or one that they were sent. */
+export function attachedFile(
+  session: Session,
+  attachment: Fields<Attachment>,
+): Pick<Attachment, 'contentType' | 'contentId' | 'sketchData' | 'sessionData'> {
+  const { contentType } = attachment;
+  const own = fileOfMessage(attachment, session);
+  if (own) return { contentType, ...own };
+  const contentId = Number(attachment.contentId);
+  const isSent = chatsOf(session.world).reaches({ contentType, contentId }, session.userId);
+  insist(isSent, 'There is no such file');
+  return { contentType, contentId };
+}
+
+const isSent = (contentType: Attachment['contentType'], contentId: number, { world, userId }: Session) =>
+  chatsOf(world).reaches({ contentType, contentId }, userId);
+
+/** What was in some message that the person may read. */
+export const sentPicture = door(
+  'picture',
+  ({ world }, id) => chatsOf(world).sketches.get(id),
+  (session, { customPracticeId }) => isSent('CustomPractice', customPracticeId, session),
+);
+export const sentDocument = door(
+  'document',
+  ({ world }, id) => chatsOf(world).sessions.get(id),
+  (session, { sessionEntityId }) => isSent('SessionEntity', sessionEntityId, session),
+);
