@@ -487,7 +487,8 @@ export class MediaService {
     });
     await alert.present();
     const { role } = await alert.onDidDismiss();
-    if (role === 'open' && (await this.modals.getTop())?.id !== UPLOAD_MODAL) await this.createModal();
+    // Whoever publishes from there begins anew, which this may not hold up.
+    if (role === 'open' && (await this.modals.getTop())?.id !== UPLOAD_MODAL) void this.createModal();
   }
 
   private made(batch: PostUpload, newsfeedPost: NewsfeedPost): void {
