@@ -109,9 +109,7 @@ it('puts nothing into a post but what its author may say and show', async () => 
     ask(noor, 'createNewsfeedPost', { ...post, resourceTags: [tag as ResourceTag] } as never);
   const renamed = await tagged({ targetType: 'USER_ACCOUNT', targetId, firstName: 'Sami' });
   expect(renamed.newsfeedPost.resourceTags?.[0]).toMatchObject({ targetId, firstName: 'Wren' });
-  await expect(tagged({ targetType: 'CONTACT_LABEL', targetId: 99_999 })).rejects.toThrow(
-    'nobody and nothing',
-  );
+  await expect(tagged({ targetType: 'CONTACT_LABEL', targetId: 99_999 })).rejects.toThrow('no such team');
   const reaction = { newsfeedPostId: newsfeedPost.newsfeedPostId, reactionTypeId: 1000, commentId: -1 };
   await expect(ask(noor, 'reactToPost', { ...reaction, postItemId: 5000 })).rejects.toThrow('gone');
 });

@@ -90,7 +90,7 @@ it('takes pictures from who writes about their team, and from no other member', 
 
 it('takes a site from nobody without a pass for it', async () => {
   const { world, hashOf, post, write } = await setUp();
-  const pass = (name: string, club: string, until = Date.now() + 1000) => {
+  const pass = (name: string, club: string, until = Date.now() + 60_000) => {
     const { userAccountId } = world.personNamed(name);
     return world.issuePass({ purpose: 'site', userAccountId, club, until });
   };
