@@ -60,7 +60,7 @@ const headings: Record<string, string[]> = {
   ],
   email: ['email', 'emailaddress', 'parentemail', 'correo', 'correoelectronico'],
   gender: ['sex', 'gender', 'mf', 'sexo', 'genero'],
-  occupation: ['occupation', 'ocupacion'],
+  occupation: ['occupation', 'ocupacion', 'profesion'],
   dob: [
     'dob',
     'dateofbirth',

@@ -18,7 +18,7 @@ import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, first, switchMap } from 'rxjs';
-import { messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
+import { listOf, messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
 
 /** One line of what happened: who or what, a sentence, and when. */
 @Component({
@@ -98,6 +98,7 @@ export class NotificationItemComponent {
     money: (amount, currency) => this.money.format(amount, currency),
     date: (event) => this.dateOf(event),
     others: (count) => this.language.text('notifications.othersCount', { count }),
+    list: (names) => listOf(names, this.language.locale()),
     has: (key, values = {}) => this.language.text(key, { ...values }) !== key,
   }));
 

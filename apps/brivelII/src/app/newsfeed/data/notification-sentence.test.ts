@@ -3,7 +3,7 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
 import en from '../i18n/en.json';
 import { buildFakeNotification } from './notification-list';
-import { messageMerge, peopleText, sentenceOf, type Wording } from './notification-sentence';
+import { listOf, messageMerge, peopleText, sentenceOf, type Wording } from './notification-sentence';
 
 const has = (key: string) =>
   typeof key
@@ -15,6 +15,7 @@ const wording: Wording = {
   money: (amount, currency) => `${currency} ${amount}`,
   date: () => ' on Mar 3rd',
   others: (count) => `${count} others`,
+  list: (names) => listOf(names, 'en-GB'),
   has,
 };
 const about = (name: string, fields: Partial<Notification>) =>
@@ -87,7 +88,8 @@ it('names people and merges their names', () => {
     firstName,
     fullName: `${firstName} X`,
   }));
-  const texts = [1, 2, 3, 5].map((count) => peopleText(people.slice(0, count), wording.others));
+  const texts = [1, 2, 3, 5].map((count) => peopleText(people.slice(0, count), wording));
   expect(texts).toEqual(['Ann X', 'Ann & Ben', 'Ann, Ben & Cat', 'Ann, Ben & 3 others']);
+  expect(listOf(['Ana', 'Iker'], 'es-ES')).toBe('Ana e Iker');
   expect(messageMerge('|!firstName!| |!firstName!|', 'Sam $&')).toBe('Sam $& |!firstName!|');
 });

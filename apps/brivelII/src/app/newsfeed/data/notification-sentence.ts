@@ -18,6 +18,8 @@ export interface Wording {
   date: (event: NotificationEvent) => string;
   /** "3 others" */
   others: (count: number) => string;
+  /** "Ann, Ben & Cat" */
+  list: (names: string[]) => string;
   has: (key: string, values?: object) => boolean;
 }
 
@@ -37,7 +39,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
 
   if (not.waitingRoomUsers || not.unallocatedUsers) {
     const key = `${S}${not.waitingRoomUsers ? 'waitingRoom' : 'unallocated'}`;
-    return { key, values: { people: peopleText(people, wording.others), count: people.length } };
+    return { key, values: { people: peopleText(people, wording), count: people.length } };
   }
   if (not.vimblyPost) {
     const caption = not.vimblyPost.generatedClubMedia?.caption || 'no caption';
@@ -73,7 +75,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
   }
   if (not.directMessage) return { text: not.directMessage.message };
   const event = not.eventFixtures?.[0];
-  if (event) return eventSentence(event, interaction, who, peopleText(people, wording.others), wording);
+  if (event) return eventSentence(event, interaction, who, peopleText(people, wording), wording);
   if (not.forwardedEmail) {
     const key = `${S}forwardedEmail.${interaction === 'reported' ? 'reported' : 'received'}`;
     return { key, values: { subject: not.forwardedEmail.subject || '', ...who } };
@@ -134,13 +136,21 @@ export function peopleOf({ interactionUsers = [] }: Pick<Notification, 'interact
   );
 }
 
+/** English joins the last one with "&". Others have a word for it, which may follow the name: "Ana e Iker". */
+export function listOf(names: string[], locale: string): string {
+  if (!locale.startsWith('en')) return new Intl.ListFormat(locale).format(names);
+  return [names.slice(0, -1).join(', '), ...names.slice(-1)].filter(Boolean).join(' & ');
+}
+
 /** "Ann, Ben & 3 others" */
-export function peopleText(people: readonly Named[], others: Wording['others']): string {
+export function peopleText(
+  people: readonly Named[],
+  { others, list }: Pick<Wording, 'others' | 'list'>,
+): string {
   const [one, two, three] = people;
   if (!one || !two) return one?.fullName ?? '';
-  if (!three) return `${one.firstName} & ${two.firstName}`;
-  const rest = people.length > 3 ? others(people.length - 2) : three.firstName;
-  return `${one.firstName}, ${two.firstName} & ${rest}`;
+  const rest = people.length > 3 ? others(people.length - 2) : three?.firstName;
+  return list([one.firstName, two.firstName, ...(rest ? [rest] : [])]);
 }
 
 /** The bank's own words, which may be a key; none when they can't be read. */

@@ -4,7 +4,7 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { initials, type Person, personColour } from '../data/person';
+import { type Person, personColour, personInitials } from '../data/person';
 import { ModalService } from '../modal.service';
 import { HasTeamRequiredProductPipe } from '../pipes/has-team-required-product.pipe';
 import { imagePreview } from '../shared.screens';
@@ -59,7 +59,9 @@ export class UserImageComponent {
     return this.size() === 'big' ? portraitSource.replace('120_thumb', '360_thumb') : portraitSource;
   });
   protected readonly letters = computed(() =>
-    this.paymentsOnly() && !this.noImage() ? '' : initials(this.name()),
+    this.paymentsOnly() && !this.noImage()
+      ? ''
+      : personInitials(this.contact()?.firstName, this.contact()?.lastName),
   );
 
   protected readonly membership = computed(() => {

@@ -35,6 +35,10 @@ export function initials(name: string, single = false): string {
   return ends.map((word) => firstLetter(word ?? '')).join('');
 }
 
+/** Of two surnames people go by the first one. */
+export const personInitials = (firstName = '', lastName = ''): string =>
+  initials(firstName, true) + initials(lastName, true);
+
 function firstLetter(word: string): string {
   const letter = /\p{L}\p{M}*|\p{N}/u.exec(word)?.[0] ?? [...word][0] ?? '';
   return letter.toLocaleUpperCase();

@@ -1,5 +1,5 @@
 import { Pipe, type PipeTransform } from '@angular/core';
-import { initials } from '../data/person';
+import { personInitials } from '../data/person';
 
 /** Somebody as members, the device's address book or a list entry around a member name them. */
 interface Named {
@@ -15,6 +15,6 @@ export class PersonInitialsPipe implements PipeTransform {
   transform(person: Named | undefined): string {
     const first = person?.given ?? person?.firstName ?? person?.contact?.firstName ?? '';
     const last = person?.family ?? person?.lastName ?? person?.contact?.lastName ?? '';
-    return initials(`${first} ${last}`);
+    return personInitials(first, last);
   }
 }

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { languageOf } from '@common/site-pages';
+import type { EventVenue } from '@common/wire/events';
 import { english, type SiteWord, spanish } from './site-words';
 
 /** The published pages speak the language of the club's country, whoever draws them. */
@@ -27,6 +28,12 @@ export class SiteLanguageService {
   /** The same for a text of the app's data, such as a day of the week; others come back as they are. */
   wordFor(text: string): string {
     return Object.hasOwn(spanish, text) ? this.word(text as SiteWord) : text;
+  }
+
+  /** "Saltmarsh SM1 2AB", or "28001 Madrid": where the postcode stands. */
+  town({ city, state, postCode }: Partial<Pick<EventVenue, 'city' | 'state' | 'postCode'>>): string {
+    const parts = this.current() === 'es' ? [postCode, city, state] : [city, state, postCode];
+    return parts.filter(Boolean).join(' ');
   }
 
   /** What other services of the app say. */

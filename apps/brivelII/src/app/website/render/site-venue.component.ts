@@ -1,7 +1,8 @@
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import { SiteHtmlPipe } from './site-html.pipe';
+import { SiteLanguageService } from './site-language.service';
 import { directionsTo, type SiteVenue } from './site-venues.service';
 import { SiteWordPipe } from './site-word.pipe';
 
@@ -46,6 +47,8 @@ import { SiteWordPipe } from './site-word.pipe';
   `,
 })
 export class SiteVenueComponent {
+  private readonly language = inject(SiteLanguageService);
+
   readonly venue = input.required<SiteVenue>();
   /** Without a key for the maps only places with their coordinates have one. */
   protected readonly map = computed(() => {
@@ -53,8 +56,5 @@ export class SiteVenueComponent {
     return (latitude && longitude) || Environment.googleMapsApiKey ? mediaAddress(mapUrl) : '';
   });
   protected readonly directions = computed(() => directionsTo(this.venue()));
-  protected readonly town = computed(() => {
-    const { city, state, postCode } = this.venue();
-    return [city, state, postCode].filter(Boolean).join(' ');
-  });
+  protected readonly town = computed(() => this.language.town(this.venue()));
 }

@@ -86,7 +86,7 @@ export class HeaderComponent extends SitePartComponent {
   });
   protected readonly address = computed(() => {
     const { address1, city, postCode } = this.venue() ?? {};
-    return [address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+    return [address1, this.language.town({ city, postCode })].filter(Boolean).join(', ');
   });
 
   override async gather(): Promise<void> {
