@@ -288,12 +288,10 @@ const may: Record<string, Method[]> = {
 const open: Record<string, Method[]> = {
   'an officer without rights': [
     ...(['resendInvite', 'deleteContact', 'updateProfile', 'activateUser', 'updateBrivelSettings'] as const),
-    ...(['saveUpdateContactLabel', 'reorderContactLabel', 'deleteContactLabel', 'inviteEmails'] as const),
-    ...(['labelUser', 'unLabelUser', 'updateTeamNotifications', 'getBrivelEmailEvents'] as const),
-    ...(['addUserRelation', 'deleteUserRelation'] as const),
+    ...(['saveUpdateContactLabel', 'labelUser', 'unLabelUser', 'updateTeamNotifications'] as const),
+    ...(['inviteEmails', 'getBrivelEmailEvents', 'addUserRelation', 'deleteUserRelation'] as const),
     ...(['saveRegistrationOption', 'linkRegistrationOption', 'reorderClubRegistrationOption'] as const),
   ],
-  'who found an administrator’s link': [...website, 'getMembershipInvoiceReport'],
 };
 
 const methods = areas.flatMap((area) => Object.keys(area.default(new World())) as Method[]);

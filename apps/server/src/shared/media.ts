@@ -8,9 +8,9 @@ import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
 import { anyOf, door, isIt } from '../doors';
 import { event } from '../events/doors';
-import { type Fields, type Guarded, insist, Refusal, Session } from '../handlers';
+import { type Fields, type Guarded, insist, Refusal, type Session } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
-import { areaState, type World } from '../world';
+import { areaState, type Member, type World } from '../world';
 import { cutOut } from './cut-out';
 import { demoMedia } from './demo-media';
 import { storageOf } from './storage';
@@ -223,10 +223,7 @@ function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
 }
 
 /** Administrators, and who looks after the club's social media. */
-export function managesMedia({ world, member, administrator }: Session): boolean {
-  const address = directoryOf(world).addresses.get(member.addressId);
-  return keepsMedia({ voucherAdministrator: administrator, address });
-}
+export const managesMedia = ({ rights }: Session): boolean => rights.keepsMedia;
 
 /** One's own items, or all for who looks after them. */
 const mayChange = (session: Session, { userAccountId }: ClubMedia) =>
@@ -314,11 +311,15 @@ function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
       thumbnailStatus: 'success',
       previewFileLocations: isVideo(item) ? [{ ext: previews, path }] : [],
     });
-    const sees = (id: number) => id === item.userAccountId || managesMedia(new Session(world, id, club));
+    const { addresses } = directoryOf(world);
+    const sees = ({ userAccountId, administrator, waiting, addressId }: Member) => {
+      const person = { voucherAdministrator: administrator, address: addresses.get(addressId) };
+      return userAccountId === item.userAccountId || (!waiting && keepsMedia(person));
+    };
     const ids = world
       .members(club)
-      .map(({ userAccountId }) => userAccountId)
-      .filter(sees);
+      .filter(sees)
+      .map(({ userAccountId }) => userAccountId);
     for (const method of ['hvecDone', 'webmHvecDone'] as const satisfies Method[]) {
       world.push(method, club, { destClubMedia: item } as Push<typeof method>, ids);
     }

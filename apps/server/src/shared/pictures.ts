@@ -5,8 +5,8 @@ import { labelsOf } from '../contacts/records';
 import { now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
-import { insist, type Paths, Session } from '../handlers';
-import { mayBringFiles, mayEditSite } from '../website/rights';
+import { insist, type PathRequest, type Paths } from '../handlers';
+import { mayBringFiles } from '../website/rights';
 import { areaState, type World } from '../world';
 import { managesMedia } from './media';
 import { croppedPicture, storageOf } from './storage';
@@ -22,37 +22,37 @@ export const picturePaths = (world: World): Paths => {
     return `/storage/${path}`;
   };
   return {
-    'POST /brivel/UserProfile/S3SetProfileImage.do': ({ fields, userId }) => {
+    'POST /brivel/UserProfile/S3SetProfileImage.do': ({ fields, ...request }) => {
       const target = world.accounts.get(Number(fields['userAccountId']));
-      insist(target && mayPicture(world, userId, target.userAccountId), 'You can’t change this picture');
+      insist(target && mayPicture(world, request, target.userAccountId), 'You can’t change this picture');
       const path = `users/${target.userAccountId}/${randomUUID()}.png`;
       const portraitSource = keep(path, fields['imageDataString']);
       Object.assign(target, { portraitSource, hasProfileImage: true, edited: Date.now() });
       return portraitSource;
     },
 
-    'POST /brivel/EventFixture/UpdateImage.do': ({ fields, userId }) => {
+    'POST /brivel/EventFixture/UpdateImage.do': ({ fields, userId, session }) => {
       const eventFixtureId = Number(fields['eventFixtureId']);
       const club = world
         .clubsOf(userId)
         .find((one) => calendarOf(world, one.club).events.has(eventFixtureId));
       insist(club, 'There is no such event');
-      const view = new EventView(new Session(world, userId, club.club));
+      const view = new EventView(session(club.club));
       const event = view.managed(eventFixtureId);
       const imageUrl = keep(`events/${eventFixtureId}/${randomUUID()}.png`, fields['imageData']);
       view.calendar.events.set(eventFixtureId, { ...event, imageUrl, editedDate: now(view) });
       return { eventFixtureImageUrl: imageUrl };
     },
 
-    'POST /brivel/ContactLabel/UpdateImage.do': ({ fields, userId }) => {
+    'POST /brivel/ContactLabel/UpdateImage.do': ({ fields, userId, ...request }) => {
       const contactLabelId = Number(fields['contactLabelId']);
       const club = world
         .clubsOf(userId)
         .find((one) => labelsOf(world, one.club).some((label) => label.contactLabelId === contactLabelId));
       insist(club, 'There is no such team or group');
-      const session = new Session(world, userId, club.club);
+      const session = request.session(club.club);
       const label = labelsOf(world, club.club).find((one) => one.contactLabelId === contactLabelId);
-      const mayChange = session.manages(contactLabelId) || mayEditSite(world, club.club, userId);
+      const mayChange = session.manages(contactLabelId) || session.rights.editsWebsite;
       insist(label && mayChange, 'Only managers of this group may do this');
       const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
       keepLabel(session, { ...label, imageUrl });
@@ -60,10 +60,10 @@ export const picturePaths = (world: World): Paths => {
     },
 
     /** Which parts of a picture show in a social post. */
-    'POST /brivel/Vimbly/UploadMask.do': ({ fields, userId }) => {
+    'POST /brivel/Vimbly/UploadMask.do': ({ fields, userId, ...request }) => {
       const { addressBookId, fileName = '', replaces = '', imageData } = fields;
       const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
-      const session = club && new Session(world, userId, club.club);
+      const session = club && request.session(club.club);
       insist(session && !session.member.waiting, 'You are not in this club');
       const makers = makersOf(world);
       const theirs = (name: string) => {
@@ -81,14 +81,11 @@ export const picturePaths = (world: World): Paths => {
     },
 
     /** Answers where each of the pictures lies, by its name. */
-    'POST /brivel/Websites/Upload.do': ({ fields, userId }) => {
+    'POST /brivel/Websites/Upload.do': ({ fields, userId, session }) => {
       const club = world
         .clubsOf(userId)
         .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
-      insist(
-        club && mayBringFiles(world, club.club, userId),
-        'Only administrators and webmasters can do this',
-      );
+      insist(club && mayBringFiles(session(club.club)), 'Only administrators and webmasters can do this');
       const stored: Record<string, string> = {};
       for (const [named, picture] of [
         ['mainName', 'imageDataString'],
@@ -106,13 +103,17 @@ export const picturePaths = (world: World): Paths => {
 };
 
 /** One's own, one's child's, and those of members whom one looks after. */
-function mayPicture(world: World, userId: number, targetId: number): boolean {
+function mayPicture(
+  world: World,
+  { userId, session: sessionIn }: Pick<PathRequest, 'userId' | 'session'>,
+  targetId: number,
+): boolean {
   if (!userId) return false;
   return (
     userId === targetId ||
     world.clubsOf(userId).some(({ club }) => {
       const target = world.membership(club, targetId);
-      const session = new Session(world, userId, club);
+      const session = sessionIn(club);
       if (!target || target.entered || session.member.waiting) return false;
       return (
         session.speaksFor(targetId) ||

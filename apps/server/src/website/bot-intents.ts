@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
 import { allow, type Guarded, insist, type Session } from '../handlers';
 import { areaState } from '../world';
-import { mayEditSite } from './rights';
+import { readerOf } from './rights';
 
 const known: [question: string, answer: string, more?: object][] = [
   [
@@ -47,9 +47,10 @@ export const botHandlers: Guarded<WebsiteMethods> = {
 };
 
 /** And who writes the website of a club that has the assistant: its questions stand there, too. */
-function staffOnly({ user, world, club, userId }: Session): void {
-  const isEditor = Environment.websiteClubs.assistant.includes(club) && mayEditSite(world, club, userId);
-  insist(user.isSupportUser || isEditor, 'Only support staff may ask for this');
+function staffOnly(session: Session): void {
+  const hasAssistant = Environment.websiteClubs.assistant.includes(session.club);
+  const isEditor = hasAssistant && readerOf(session).editsWebsite;
+  insist(session.user.isSupportUser || isEditor, 'Only support staff may ask for this');
 }
 
 function save({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {

@@ -5,7 +5,7 @@ import { at } from '../demo/tools';
 import { type Guarded, insist, type Paths } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
-import { mayBringFiles, mayEditSite } from './rights';
+import { mayBringFiles } from './rights';
 
 /** What a page may offer; whatever else is sent is stored as bytes that no browser opens. */
 const types: Record<string, [SiteDocument['type'], string]> = {
@@ -38,8 +38,8 @@ export const documentHandlers: Pick<Guarded<WebsiteMethods>, 'findSiteDocs' | 'd
   findSiteDocs: (_, { world, clubRecord }) => ({
     siteDocs: documentsOf(world).get(clubRecord.dravoVoucherId) ?? [],
   }),
-  deleteSiteDoc: ({ id }, { world, club, clubRecord: { dravoVoucherId }, userId }) => {
-    insist(mayEditSite(world, club, userId), 'Only webmasters can change the website');
+  deleteSiteDoc: ({ id }, { world, clubRecord: { dravoVoucherId }, rights }) => {
+    insist(rights.editsWebsite, 'Only webmasters can change the website');
     const all = documentsOf(world).get(dravoVoucherId) ?? [];
     const document = all.find((one) => one.id === id);
     insist(document, 'There is no such document');
@@ -53,15 +53,13 @@ export const documentHandlers: Pick<Guarded<WebsiteMethods>, 'findSiteDocs' | 'd
 };
 
 export const documentPaths = (world: World): Paths => ({
-  'POST /brivel/Websites/UploadFile': async ({ body, userId }) => {
+  'POST /brivel/Websites/UploadFile': async ({ body, session }) => {
     const boundary = body.subarray(2, body.indexOf('\r\n')).toString();
     const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
     const parts = await new Response(new Uint8Array(body), { headers }).formData();
     const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
     const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
-    const member = club && world.membership(club.club, userId);
-    insist(club && member && !member.waiting, 'You are not in this club');
-    insist(mayBringFiles(world, club.club, userId), 'Only webmasters can change the website');
+    insist(club && mayBringFiles(session(club.club)), 'Only webmasters can change the website');
     insist(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This is no document');
     const name = String(parts.get('customFileName') || 'document');
     const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());

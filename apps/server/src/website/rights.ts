@@ -7,7 +7,10 @@ import { Session } from '../handlers';
 import type { Pass, World } from '../world';
 import { sitesOf } from './demo';
 
-/** Whether a member may change the club's website: its administrators and webmasters may. */
+/**
+ * Whether a member may change the club's website, whoever asks: the sites server draws in their name. Who asks for
+ * themselves may do what their `rights` say.
+ */
 export function mayEditSite(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);
   if (!member || member.waiting) return false;
@@ -16,17 +19,11 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
 }
 
 /** Whether a member may bring pictures and documents: who writes about a match needs them, too. */
-export function mayBringFiles(world: World, club: string, userId: number): boolean {
-  const member = world.membership(club, userId);
-  if (!member || member.waiting) return false;
-  if (mayEditSite(world, club, userId) || member.roles.some(({ isManager }) => isManager)) return true;
-  const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
-  const view = new EventView(new Session(world, userId, club));
-  return [...(site?.pages.values() ?? [])].some(({ url }) => {
-    const [, id] = /^events\/reports\/(\d+)$/.exec(url) ?? [];
-    const event = view.calendar.events.get(Number(id));
-    return !!event && view.reports(event);
-  });
+export function mayBringFiles(session: Session): boolean {
+  const { isMember, editsWebsite } = readerOf(session);
+  if (editsWebsite || (isMember && session.member.roles.some(({ isManager }) => isManager))) return true;
+  const site = sitesOf(session.world).get(session.clubRecord.dravoVoucherId);
+  return isMember && [...(site?.pages.values() ?? [])].some(({ url }) => reports(session, url));
 }
 
 /** Without an accepted member it is any visitor. */
@@ -38,7 +35,7 @@ export function readerOf(session: Session): SiteReader {
   return {
     userAccountId: userId,
     isMember,
-    editsWebsite: mayEditSite(world, club, userId),
+    editsWebsite: isMember && session.rights.editsWebsite,
     partIn: (eventFixtureId) => {
       view ??= new EventView(session);
       const event = view.calendar.events.get(eventFixtureId);

@@ -2,7 +2,7 @@ import { mayRead } from '@common/site-pages';
 import type { SiteImage } from '@common/wire/website';
 import { EventView } from '../events/view';
 import { leaderboardFile } from '../fundraising/leaderboard';
-import { insist, type PathRequest, type Paths, Session, StatusRefusal } from '../handlers';
+import { insist, type PathRequest, type Paths, type Session, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
 import { noteWriter, readLayout, signed, siteOf } from './pages';
@@ -13,11 +13,11 @@ const PICTURES = 'site-images.json';
 /** The files of the clubs' websites: texts, settings, sponsors. */
 export const siteFilePaths = (world: World): Paths => ({
   /** "1/sponsors.json". Everybody may read what the site shows. */
-  'GET /brivel/websites/': ({ rest, userId, language }: PathRequest) => {
+  'GET /brivel/websites/': ({ rest, session, language }: PathRequest) => {
     const [folder = '', ...path] = rest.split('/');
     const name = path.join('/');
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
-    if (club && !isOpen(new Session(world, userId, club.club), siteOf(world, club), name)) {
+    if (club && !isOpen(session(club.club), siteOf(world, club), name)) {
       throw new StatusRefusal(404, 'HTTP ERROR 404');
     }
     const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
@@ -34,10 +34,10 @@ export const siteFilePaths = (world: World): Paths => ({
   },
 
   /** The header proves who writes; the form's `userAccountId` proves nothing. */
-  'POST /brivel/WriteWebsiteJSON.do': ({ fields, userId }: PathRequest) => {
+  'POST /brivel/WriteWebsiteJSON.do': ({ fields, ...request }: PathRequest) => {
     const { addressBookId, contents = '', fileName = '' } = fields;
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
-    const session = new Session(world, userId, club?.club ?? '');
+    const session = request.session(club?.club ?? '');
     const reader = readerOf(session);
     insist(club && reader.isMember, 'You are not in this club');
     const name = fileName.replace(/^\//, '');
@@ -53,7 +53,7 @@ export const siteFilePaths = (world: World): Paths => ({
 /** Whether somebody may read a file, or an earlier copy of it. */
 function isOpen(session: Session, site: Site, file: string): boolean {
   const [, name = ''] = /^(.*?)(-saved[^/]*)?\.json$/.exec(file) ?? [];
-  if (`${name}.json` === PICTURES) return mayBringFiles(session.world, session.club, session.userId);
+  if (`${name}.json` === PICTURES) return mayBringFiles(session);
   const pages = [...site.pages.values()].filter(({ data }) => name && data.srcUrl === name);
   if (!pages.length) return !/_template_/.test(name) || isWriter(session, `${name}.json`);
   const reader = readerOf(session);
@@ -68,8 +68,7 @@ const isWriter = (session: Session, file: string) => {
 
 /** What somebody who isn't a webmaster makes of a file; nothing where that isn't theirs. */
 function written(session: Session, site: Site, name: string, contents: string): string | undefined {
-  const { world, club } = session;
-  if (name === PICTURES && mayBringFiles(world, club, session.userId)) {
+  if (name === PICTURES && mayBringFiles(session)) {
     return withOwnPictures(session, site.files.get(name), contents);
   }
   const [, played] = /^events\/(\d+)\/scorecard\.json$/.exec(name) ?? [];
