@@ -57,7 +57,7 @@ test('the club’s mails invite to its lottery', async ({ page, server }) => {
   await page.goto('/app/fundraising');
   await page.getByRole('button', { name: 'Promote the lottery' }).click();
   const hub = page.locator('app-lottery-hub');
-  await hub.getByText('Lottery banner in the club’s e-mails').click();
+  await hub.getByText('Lottery banner in the club’s emails').click();
   await expect.poll(() => server.received('makeVimblyPostThumbnail')).toHaveLength(1);
   await hub.getByRole('button', { name: 'Preview', exact: true }).first().click();
   await page.getByRole('button', { name: 'Send me a test' }).click();

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { type Addressed, asName, type Letter, writeTo } from './letters';
+import { siteFor } from './website/demo';
 import { World } from './world';
 
 const letter: Letter<Addressed & { what: string }> = {
@@ -47,4 +48,18 @@ it('lets a club only invite who never opened it, and not without end', () => {
 it('makes no link of what somebody calls themselves', () => {
   expect(asName('Pay at https://evil.example/now')).toBe('Pay at https evil. example/now');
   expect(asName('St. Mary’s F.C.')).toBe('St. Mary’s F. C.');
+});
+
+it('puts the sponsors at the foot of a club’s mails that the club wants there', () => {
+  const { world, id, sender } = setUp();
+  const club = world.clubs.get('saltmarsh')!;
+  const sponsor = (sponsorName: string, includeInEmail: boolean) => ({ sponsorName, includeInEmail });
+  const list = { headline: [sponsor('Bakery', true)], secondary: [sponsor('Boats', false)] };
+  siteFor(world, 'saltmarsh')!.files.set('sponsors.json', JSON.stringify(list));
+  const shown = (sponsorsInEmail: boolean) => {
+    club.sitesData = { ...club.sitesData, sponsorsInEmail };
+    writeTo(sender, [id('Noor Haddad')], letter, { what: 'Kit' });
+    return world.outbox.letters.at(-1)?.sponsors?.map(({ name }) => name);
+  };
+  expect([shown(true), shown(false)]).toEqual([['Bakery'], undefined]);
 });

@@ -3,6 +3,7 @@ import { languageOf } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
 import { type News, notificationsOf } from './newsfeed/notifications';
+import { sponsorsInMail } from './website/mail-sponsors';
 import { type Account, areaState, type World } from './world';
 
 export type Language = ReturnType<typeof languageOf>;
@@ -128,7 +129,7 @@ export class Reader {
       children: dependants.map((child) => asName(world.personIn(club, child)?.firstName ?? '')),
     };
     const { subject, text } = letter[languageOf(record)]({ ...values, ...addressed });
-    if (email) world.outbox.mail(email, subject, text, record);
+    if (email) world.outbox.mail(email, subject, text, record, sponsorsInMail(world, record));
     else world.outbox.text(address, text);
     return true;
   }
@@ -197,7 +198,8 @@ export function writeToAddress<Values extends object>(
   const { world, club } = sender;
   if (!address || !postOf(world).takes(sender, address, true)) return false;
   const { subject, text } = letter[language](values);
-  world.outbox.mail(address, subject, text, world.clubs.get(club));
+  const record = world.clubs.get(club);
+  world.outbox.mail(address, subject, text, record, record && sponsorsInMail(world, record));
   return true;
 }
 

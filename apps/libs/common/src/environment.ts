@@ -320,8 +320,14 @@ export const Environment = {
   sandboxClubs: [] as string[],
   /** Codes of the clubs in which a cheaper membership can lead to other teams than the full one. */
   teamsByConcessionClubs: [] as string[],
-  /** Pages of the agency that claims the tax on donations to British clubs. */
-  giftAid: { login: '', learnMore: '', terms: '', privacy: '', contact: '' },
+  /** Pages of the agency that claims the tax on donations to British clubs. The local server plays them. */
+  giftAid: {
+    login: `${origin}/outside/gift-aid/login`,
+    learnMore: `${origin}/outside/gift-aid/about`,
+    terms: `${origin}/outside/gift-aid/terms`,
+    privacy: `${origin}/outside/gift-aid/privacy`,
+    contact: `${origin}/outside/gift-aid/contact`,
+  },
 
   /** Where people prove who they are with another account. The local server plays each of them. */
   signIn: {

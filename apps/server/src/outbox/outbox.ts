@@ -13,6 +13,14 @@ export interface Letter {
   banner?: string;
   /** Where it leads. */
   tickets?: string;
+  /** Below that. */
+  sponsors?: MailSponsor[];
+}
+
+export interface MailSponsor {
+  name: string;
+  picture: string;
+  link?: string;
 }
 
 export class Outbox {
@@ -20,10 +28,16 @@ export class Outbox {
   private readonly readers = new Set<(letter: Letter) => void>();
 
   /** With a club it comes from there, and carries what the club puts at the foot of its mails. */
-  mail(to: string, subject: string, text: string, club?: Pick<ClubRecord, 'partnerData'>): void {
+  mail(
+    to: string,
+    subject: string,
+    text: string,
+    club?: Pick<ClubRecord, 'partnerData'>,
+    sponsors: MailSponsor[] = [],
+  ): void {
     const { emailFooterLive, footerImageUrl, microSiteUrl } = club?.partnerData?.brivelLottery ?? {};
     const invitation = emailFooterLive && { banner: footerImageUrl, tickets: microSiteUrl };
-    this.add({ by: 'mail', to, subject, text, ...invitation });
+    this.add({ by: 'mail', to, subject, text, ...invitation, ...(sponsors.length && { sponsors }) });
   }
 
   text(to: string, text: string): void {

@@ -17,7 +17,7 @@ for (;;) {
   }
 }
 
-function card({ to, by, sent, subject, text, banner, tickets }) {
+function card({ to, by, sent, subject, text, banner, tickets, sponsors = [] }) {
   const head = element(
     'p',
     'to',
@@ -31,7 +31,15 @@ function card({ to, by, sent, subject, text, banner, tickets }) {
     subject && element('h2', '', subject),
     element('p', 'text', ...linked(text)),
     banner && invitation(banner, tickets),
+    sponsors.length && element('p', 'sponsors', ...sponsors.map(sponsorOf)),
   );
+}
+
+function sponsorOf({ name, picture, link }) {
+  const logo = picture ? Object.assign(new Image(), { src: picture, alt: name }) : name;
+  const made = element(link ? 'a' : 'span', '', logo);
+  if (/^https?:/.test(link)) made.href = link;
+  return made;
 }
 
 function invitation(src, tickets) {

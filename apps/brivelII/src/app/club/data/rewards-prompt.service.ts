@@ -6,6 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
+import { isOfAge } from '@common/members';
 import type { RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAction } from '@common/wire/sign-up';
@@ -51,7 +52,8 @@ export class RewardsPromptService {
     const onPhone = this.platform.is('android') || this.platform.is('ios');
     if (!onPhone || !hasBegun(scheme)) return;
     const [member] = await this.book.getMissingContact(userAccountId);
-    if (!member || !asksMembers(scheme, member.registered)) return;
+    // Nobody asks children to shop.
+    if (!member || !isOfAge(member) || !asksMembers(scheme, member.registered)) return;
     const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
     if (hasKindred) return;
     if (asksAgain(await firstKnown(this.actions.hasAction(SEEN)), scheme.boostStartDate)) {

@@ -1,9 +1,20 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { Environment } from '@common/environment';
+import { isOfAge } from '@common/members';
 import { Platform } from '@ionic/angular/platform';
-import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
+import {
+  catchError,
+  combineLatest,
+  distinctUntilChanged,
+  from,
+  map,
+  type Observable,
+  of,
+  switchMap,
+} from 'rxjs';
 import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
 
 /** Where the app speaks of the rewards. */
@@ -11,6 +22,7 @@ import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
 export class RewardsOfferService {
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
+  private readonly book = inject(AddressBookService);
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
@@ -34,7 +46,13 @@ export class RewardsOfferService {
     distinctUntilChanged((one, other) => String(one) === String(other)),
     switchMap(([inMenu, , userAccountId, isNew]) =>
       inMenu && isNew && userAccountId
-        ? this.rewards.getKindredUser(userAccountId).pipe(
+        ? from(this.book.getMissingContact(userAccountId)).pipe(
+            // Nobody asks children to shop.
+            switchMap(([member]) =>
+              member && isOfAge(member)
+                ? this.rewards.getKindredUser(userAccountId)
+                : of({ hasKindred: true }),
+            ),
             map(({ hasKindred }) => !hasKindred),
             // Without a connection nothing is offered.
             catchError(() => of(false)),

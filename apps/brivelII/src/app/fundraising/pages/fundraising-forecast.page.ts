@@ -49,6 +49,8 @@ export class FundraisingForecastPage {
   });
 
   private readonly totals = signal<ForecastTotals | undefined>(undefined);
+  /** Of what the totals were worked out. */
+  private answers?: ForecastAnswers;
   protected readonly calculating = signal(false);
   protected readonly showDownload = signal(false);
   protected readonly thankYou = signal(false);
@@ -95,16 +97,18 @@ export class FundraisingForecastPage {
   }
 
   private calculate(): void {
-    const { noOfMembers, haveJuniors, noOfJuniors, ownClubhouse, sport } = this.forecastForm.getRawValue();
+    const { noOfMembers, haveJuniors, noOfJuniors, ownClubhouse, sport, otherSport } =
+      this.forecastForm.getRawValue();
     const answers: ForecastAnswers = {
       noOfMembers: Number(noOfMembers),
       noOfJuniors: haveJuniors ? Number(noOfJuniors) : 0,
       ownClubhouse: ownClubhouse === 'Yes',
-      sport,
+      sport: sport === 'Other' ? otherSport : sport,
     };
+    this.answers = answers;
     this.stop();
     this.calculating.set(true);
-    this.totals.set(forecastOf(answers));
+    this.totals.set(forecastOf({ ...answers, sport }));
     const after = (time: number, step: () => void) => this.timers.push(setTimeout(step, time));
     after(2000, () => this.calculating.set(false));
     after(3000, () => this.showDownload.set(true));
@@ -130,13 +134,9 @@ export class FundraisingForecastPage {
   }
 
   protected readonly submitDownload = new Task(async () => {
+    const { answers } = this;
     const totals = this.totals();
-    if (!totals || this.downloadForm.invalid) return;
-    const { noOfMembers, noOfJuniors, ownClubhouse, sport, otherSport } = this.forecastForm.getRawValue();
-    const answers = {
-      ...{ noOfMembers: Number(noOfMembers), noOfJuniors: Number(noOfJuniors) || 0 },
-      ...{ ownClubhouse: ownClubhouse === 'Yes', sport: otherSport || sport },
-    };
+    if (!totals || !answers || this.downloadForm.invalid) return;
     try {
       await this.forecasts.send(this.downloadForm.getRawValue(), answers, totals);
       this.thankYou.set(true);

@@ -45,7 +45,6 @@ interface Resource {
     }
     .wrap {
       white-space: normal;
-      font-weight: normal;
     }
     app-user-image {
       margin-inline-end: var(--space-2);
