@@ -126,7 +126,7 @@ export class ChatUtilsService {
   private async chooseGroup(): Promise<ConversationInput | undefined> {
     const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
     const made: unknown = await this.modals.open(memberPicker, inputs, { stack: true });
-    if (made === 'selectedNew') await this.adding.showOptions(undefined, () => undefined);
+    if (made === 'selectedNew') await this.adding.showOptions();
     return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
   }
 

@@ -318,7 +318,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly personOf = (contact: Contact) => personRecipient(contact);
 
   protected async invite(): Promise<void> {
-    await this.addContacts.showOptions(undefined, () => undefined);
+    await this.addContacts.showOptions();
   }
 
   protected isChecked(person: Contact): boolean {

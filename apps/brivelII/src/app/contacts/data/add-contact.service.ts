@@ -14,10 +14,7 @@ export class AddContactService {
   private readonly modals = inject(ModalService);
 
   /** Offers the ways to do so, for a team or the whole club, and tells of each member who was added. */
-  async showOptions(
-    contactLabel: ContactLabel | undefined,
-    onAdded: (contact: Contact) => void,
-  ): Promise<void> {
+  async showOptions(contactLabel?: ContactLabel, onAdded?: (contact: Contact) => void): Promise<void> {
     const way = await this.modals.open(addMemberOptions, { contactLabel }, sheet);
     const added =
       way === 'fromContacts'
@@ -25,7 +22,7 @@ export class AddContactService {
         : way === 'individual'
           ? await this.addIndividual(contactLabel)
           : [];
-    for (const contact of added ?? []) onAdded(contact);
+    for (const contact of added ?? []) onAdded?.(contact);
   }
 
   private async addIndividual(contactLabel?: ContactLabel): Promise<Contact[]> {

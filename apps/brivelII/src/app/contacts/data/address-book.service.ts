@@ -79,7 +79,7 @@ export class AddressBookService extends AddressBook {
       void this.alerts.tell('contacts.inviteNotSent', 'contacts.cantInviteSelf');
       return false;
     }
-    this.pushContactsToMerge([contact]);
+    await this.take([contact]);
     const sent = contact.address.invitationDateTimestamp > 0;
     const done = sent ? 'contacts.inviteSent' : 'contacts.userAdded';
     void tell('', this.language.text(done, name));
@@ -121,7 +121,7 @@ export class AddressBookService extends AddressBook {
     if (!answer.contact || answer.message?.includes('isnt old')) {
       return this.toasts.presentToast(text('waitAnHour'), text('reInvite'));
     }
-    this.pushContactsToMerge([answer.contact]);
+    await this.take([answer.contact]);
     return this.toasts.presentToast(text('inviteResent'));
   }
 
@@ -131,7 +131,7 @@ export class AddressBookService extends AddressBook {
     if (!answer) return false;
     const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const deleted = { ...known, deleted: Date.now() };
-    await this.everybody.change([deleted]);
+    await this.take([deleted]);
     return deleted;
   }
 
@@ -173,7 +173,7 @@ export class AddressBookService extends AddressBook {
     if (!answer) return false;
     if (answer.toConfirm) void this.toasts.presentToastWithOptions('contacts.toConfirm');
     const contacts = answer.contacts ?? [];
-    this.pushContactsToMerge(contacts);
+    await this.take(contacts);
     return contacts;
   }
 
@@ -209,7 +209,7 @@ export class AddressBookService extends AddressBook {
   async clubAdmin(targetUserAccountId: number, action: 'add' | 'remove'): Promise<'success' | false> {
     const answer = await told(this.toasts, this.wss.request('clubAdmin', { targetUserAccountId, action }));
     if (!answer) return false;
-    this.pushContactsToMerge([answer.contact]);
+    await this.take([answer.contact]);
     return 'success';
   }
 

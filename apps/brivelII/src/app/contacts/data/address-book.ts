@@ -179,7 +179,7 @@ export abstract class AddressBook {
   /** Asks the server for a member, also for one who is known when the copy must be `fresh`. Answers nobody on a failure. */
   async getMissingContact(userAccountId: number, fresh = false): Promise<Contact[]> {
     const known = fresh ? undefined : this.find(userAccountId);
-    return known ? [known] : this.fetch([userAccountId]);
+    return known ? [known] : this.fetch([userAccountId], fresh);
   }
 
   /** Asks for fresh copies of members, one lot after another. */
@@ -200,6 +200,17 @@ export abstract class AddressBook {
       this.arrived.set(contact.userAccountId, contact);
     }
     this.arrivals.next();
+  }
+
+  /** For what the server answered just now: it is there when the caller goes on, and no older copy comes after it. */
+  protected async take(contacts: readonly Contact[]): Promise<void> {
+    for (const { userAccountId } of contacts) this.arrived.delete(userAccountId);
+    await this.everybody.change(contacts);
+    const strangers = contacts.filter(({ userAccountId }) => !this.stored.get(userAccountId));
+    if (!strangers.length) return;
+    const known = [...(this.strangers.value ?? [])];
+    this.strangers.next(new Map([...known, ...strangers.map((one) => [one.userAccountId, one] as const)]));
+    this.stored.show((contact) => contact);
   }
 
   updateContact(contact: Contact): Promise<void> {
@@ -289,12 +300,13 @@ export abstract class AddressBook {
   }
 
   /** Asks for members and merges them. Who does not come is left out. */
-  private async fetch(userAccountIds: number[]): Promise<Contact[]> {
+  private async fetch(userAccountIds: number[], atOnce = false): Promise<Contact[]> {
     for (const id of userAccountIds) this.asked.set(id, Date.now());
     const { addressBookId } = this.currentClub;
     try {
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
-      this.pushContactsToMerge(contacts);
+      if (atOnce) this.quietly(this.take(contacts).then(() => this.ready.next(true)));
+      else this.pushContactsToMerge(contacts);
       return contacts;
     } catch (error) {
       return this.giveUp(error) ?? [];
@@ -322,13 +334,7 @@ export abstract class AddressBook {
     const contacts = [...this.arrived.values()];
     this.arrived.clear();
     if (!contacts.length) return;
-    await this.everybody.change(contacts);
-    const strangers = contacts.filter(({ userAccountId }) => !this.stored.get(userAccountId));
-    if (strangers.length) {
-      const known = [...(this.strangers.value ?? [])];
-      this.strangers.next(new Map([...known, ...strangers.map((one) => [one.userAccountId, one] as const)]));
-      this.stored.show((contact) => contact);
-    }
+    await this.take(contacts);
     this.ready.next(true);
     if (!this.user.isSupportUser() || framed()) return;
     const [only] = contacts;
@@ -393,7 +399,7 @@ export abstract class AddressBook {
         this.user.updateClub(updatedClub, this.currentClub.club);
         this.clubUpdate.next(updatedClub);
       }
-      await this.everybody.change(contacts);
+      await this.take(contacts);
       this.ready.next(true);
       this.fullReady.next(true);
       this.complete.next(true);

@@ -1,9 +1,6 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { RequestError } from '@app/session/data/websocket.service';
-import type { RightBarMessage } from '@app/shared/data/pane-messages';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Observable } from 'rxjs';
 import { MembersService } from './members.service';
@@ -30,15 +27,6 @@ export class ClubMembersService {
   readonly members: Observable<Contact[] | undefined> = this.all;
   /** The last time nobody came. */
   readonly membersFailed = signal(false);
-
-  constructor() {
-    inject(PaneMessagesService).rightBarMessages.subscribe((message) => {
-      // What was shown and not written comes to the device again when the club is next opened.
-      this.hearOfMember(message)?.catch((error) => {
-        if (!(error instanceof RequestError)) console.error(error);
-      });
-    });
-  }
 
   get list(): readonly Contact[] | undefined {
     return this.all.value;
@@ -72,7 +60,10 @@ export class ClubMembersService {
     this.all.next(undefined);
   }
 
-  /** Takes what the server said of members. Resolves once the device has it, too. */
+  /**
+   * Takes what the server said of members. Resolves once the device has it, too. A copy that was read before a request
+   * may be older than what is known by then: what the app changes itself goes through `edit`.
+   */
   change(members: Contact | readonly Contact[]): Promise<void> {
     const changed = [members].flat() as Contact[];
     this.show(changed);
@@ -98,25 +89,6 @@ export class ClubMembersService {
     const edited = this.all.value?.filter((member) => member.userAccountId === userAccountId).map(change);
     if (edited?.length) this.show(edited);
     return this.stored.change(userAccountId, change);
-  }
-
-  /** The pages beside the tables tell of a member whom they changed. */
-  private hearOfMember(message: RightBarMessage): Promise<void> | undefined {
-    switch (message.action) {
-      case 'contactUpdated':
-      case 'deletedContact':
-        return this.change(message.contact);
-      case 'addressNotesUpdated': {
-        const { userAccountId, notes } = message;
-        return this.edit(userAccountId, (member) => ({ ...member, address: { ...member.address, notes } }));
-      }
-      case 'addressLabelsUpdated': {
-        const { userAccountId, addressLabels } = message;
-        return this.edit(userAccountId, (member) => ({ ...member, addressLabels }));
-      }
-      default:
-        return undefined;
-    }
   }
 
   private show(members: readonly Contact[]): void {

@@ -1,6 +1,5 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -18,7 +17,6 @@ export class SpecialRolesService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
@@ -126,9 +124,6 @@ export class SpecialRolesService {
       updateFields: { address: { isWebmaster, clubAccesses: accessesOf(choice) } },
     };
     const contacts = await this.loader.withLoader(() => this.book.updateProfileFields(update));
-    const saved = contacts && contacts.find((one) => one.userAccountId === userAccountId);
-    if (!saved) return undefined;
-    this.centre.pushMembers(saved);
-    return saved;
+    return (contacts || []).find((one) => one.userAccountId === userAccountId);
   }
 }

@@ -9,7 +9,6 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isCurrent, isLive } from '@common/members';
@@ -93,17 +92,6 @@ export class MemberCardComponent {
   });
 
   constructor() {
-    const paneMessages = inject(PaneMessagesService);
-    let before = '';
-    effect(() => {
-      if (!this.adminView()) return;
-      const { userAccountId, addressLabels } = this.member();
-      const now = JSON.stringify(addressLabels);
-      if (before && now !== before) {
-        paneMessages.rightBarMessages.next({ action: 'addressLabelsUpdated', userAccountId, addressLabels });
-      }
-      before = now;
-    });
     effect(() => {
       if (!this.active() || this.settled() || !this.theContactLabels().length) return;
       this.settled.set(true);

@@ -6,7 +6,6 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -24,7 +23,6 @@ export interface Kept {
 export class MassDeleteService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly paneMessages = inject(PaneMessagesService);
   private readonly language = inject(LanguageService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly progress = inject(ProgressService);
@@ -72,10 +70,7 @@ export class MassDeleteService {
     const due = await this.invoices.getPaymentsDue(userAccountId);
     if (!due) return 'unknown';
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
-    const contact = await this.book.markAsDeleted(userAccountId);
-    if (!contact) return 'refused';
-    this.paneMessages.rightBarMessages.next({ action: 'deletedContact', contact });
-    return undefined;
+    return (await this.book.markAsDeleted(userAccountId)) ? undefined : 'refused';
   }
 
   /** The row in a table may be old, so the server is asked who depends on the member now. */

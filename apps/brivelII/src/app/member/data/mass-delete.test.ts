@@ -2,7 +2,6 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -19,10 +18,6 @@ async function open() {
     return true;
   });
   const book = TestBed.inject(AddressBookService);
-  const told: string[] = [];
-  TestBed.inject(PaneMessagesService).rightBarMessages.subscribe((message) => {
-    if (message.action === 'deletedContact') told.push(message.contact.firstName);
-  });
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
   const member = (name: string) => {
@@ -36,11 +31,11 @@ async function open() {
     const kept = await mass.deleteMembers(names.map(member));
     return kept.map(({ member: { firstName }, reason }) => `${firstName}: ${reason}`);
   };
-  return { ...device, member, deleteAll, stays, told };
+  return { ...device, member, deleteAll, stays };
 }
 
 it('leaves no child without a guardian, also when both parents are ticked', async () => {
-  const { deleteAll, stays, told, world } = await open();
+  const { deleteAll, stays, world } = await open();
   const parents = ['Noor Haddad', 'Bo Li'];
   for (const child of ['Sami Haddad', 'Laila Haddad']) {
     const place = world.membership('saltmarsh', world.personNamed(child).userAccountId);
@@ -49,7 +44,6 @@ it('leaves no child without a guardian, also when both parents are ticked', asyn
   expect(await deleteAll(...parents, 'Wren Ito')).toHaveLength(1);
   expect(parents.filter(stays)).toHaveLength(1);
   expect([stays('Sami Haddad'), stays('Wren Ito')]).toEqual([true, false]);
-  expect(told).toHaveLength(2);
 });
 
 it('lets a whole family go, whoever was ticked first', async () => {

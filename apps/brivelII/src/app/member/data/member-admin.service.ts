@@ -9,7 +9,6 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { assumeLink } from '@app/session/data/assumed-login';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -20,7 +19,6 @@ import { leftAlone, leftWithoutChildren } from './member-page';
 export class MemberAdminService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly paneMessages = inject(PaneMessagesService);
   private readonly clipboard = inject(ClipboardService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -110,8 +108,6 @@ export class MemberAdminService {
   private async deleteGuardian(guardian: Contact): Promise<void> {
     const deleted = await this.working(() => this.book.markAsDeleted(guardian.userAccountId));
     if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
-    const message = { action: 'deletedContact', contact: deleted } as const;
-    this.paneMessages.rightBarMessages.next(message);
     const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
     await this.toasts.presentToast(text);
   }

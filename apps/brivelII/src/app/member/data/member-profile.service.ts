@@ -1,10 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type {
   BrivelSettings,
   Contact,
@@ -18,8 +17,7 @@ import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page
 @Injectable({ providedIn: 'root' })
 export class MemberProfileService {
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
-  private readonly paneMessages = inject(PaneMessagesService);
+  private readonly everybody = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
   private readonly settings = inject(BrivelSettingsService);
@@ -46,16 +44,15 @@ export class MemberProfileService {
     const ehParticipation = !contact.brivelSettings?.ehParticipation;
     const brivelSettings: BrivelSettings = { ...contact.brivelSettings, ehParticipation };
     if (!(await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId))) return false;
-    this.show({ ...contact, brivelSettings });
+    await this.everybody.edit(contact.userAccountId, (member) => ({
+      ...member,
+      brivelSettings: { ...member.brivelSettings, ehParticipation },
+    }));
     return true;
   }
 
-  async saveNotes(contact: Contact, notes: string): Promise<boolean> {
-    const saved = await this.save(contact, { address: { notes } });
-    const { userAccountId } = contact;
-    if (saved)
-      this.paneMessages.rightBarMessages.next({ action: 'addressNotesUpdated', userAccountId, notes });
-    return saved;
+  saveNotes(contact: Contact, notes: string): Promise<boolean> {
+    return this.save(contact, { address: { notes } });
   }
 
   /** Puts a member back among those who wait to be let in, as if they asked now, or with what they asked for. */
@@ -80,16 +77,6 @@ export class MemberProfileService {
       targetUserAccountId: userAccountId,
       updateFields,
     });
-    if (!saved) return false;
-    // A table that isn't in sight hears no messages.
-    this.centre.pushMembers(saved);
-    const changed = saved.find((one) => one.userAccountId === userAccountId);
-    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: changed ?? contact });
-    return true;
-  }
-
-  private show(contact: Contact): void {
-    this.book.pushContactsToMerge([contact]);
-    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact });
+    return !!saved;
   }
 }

@@ -320,8 +320,6 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
     if (!(await this.portraits.getImage(file, contact))) return;
     this.drawAfresh();
-    const changed = this.book.getContactSync(contact.userAccountId) ?? contact;
-    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
   }
 
   protected async adminOptions(contact: Contact, option: AdminOption): Promise<void> {
@@ -365,9 +363,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       { targetContact: contact, isAdmin: true },
       { backdropDismiss: false },
     );
-    if (!changed) return;
-    const [fresh] = await this.book.getMissingContact(contact.userAccountId, true);
-    if (fresh) this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: fresh });
+    if (changed) await this.book.getMissingContact(contact.userAccountId, true);
   }
 
   /** Beside the table of all members, who runs the club links any of them. */

@@ -13,7 +13,6 @@ import { DateInputComponent } from '@app/shared/components/date-input.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { countryIn } from '@app/shared/data/country-names';
-import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { mailValidators } from '@app/shared/data/validators';
 import '@app/shared/icons';
@@ -52,7 +51,6 @@ const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSum
 export class EditContactComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly paneMessages = inject(PaneMessagesService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -128,9 +126,7 @@ export class EditContactComponent extends ModalScreen<void> {
   }
 
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
-    if (!(await this.portraits.getImage(file, contact))) return;
-    const changed = this.book.getContactSync(contact.userAccountId) ?? contact;
-    this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
+    await this.portraits.getImage(file, contact);
   }
 
   protected async chooseCountry(): Promise<void> {
@@ -198,7 +194,7 @@ export class EditContactComponent extends ModalScreen<void> {
     const profile = this.profileOf(contact);
     const result = await this.book.updateProfile({ ...profile, ...proofOf(proof) });
     if (typeof result === 'object') await this.requirePassword(contact, profile.email, result);
-    else if (result !== 'unknownError') await this.saved(contact);
+    else if (result !== 'unknownError') await this.leave();
     // The page below is that of the account before.
     if (result === 'switchUser') await this.navigation.navigateRoot('/app/dashboard');
   }
@@ -228,11 +224,5 @@ export class EditContactComponent extends ModalScreen<void> {
       sendConfirmationEmail: false,
       targetUserAccountId: userAccountId,
     };
-  }
-
-  private async saved({ userAccountId }: Contact): Promise<void> {
-    const contact = this.book.getContactSync(userAccountId);
-    if (this.stack && contact) this.paneMessages.rightBarMessages.next({ action: 'contactUpdated', contact });
-    await this.leave();
   }
 }

@@ -213,9 +213,7 @@ export class MembersTableComponent implements OnInit {
 
   private reviewContact(contact: Contact): Promise<void> {
     const updateContact = (changed: Contact) => {
-      // Who was let in just now stays in sight, also without a team.
       if (changed.address.acceptedById > 0) this.table.arrive([changed.userAccountId]);
-      this.table.push(changed);
     };
     return this.table.pane.show(memberProfile, { contact, isMC: true, updateContact });
   }

@@ -27,9 +27,7 @@ export class BirthYearsService {
         targetUserAccountId: userAccountId,
         updateFields: { dob },
       });
-      if (!saved) return;
-      table.push({ ...member, dob });
-      count++;
+      if (saved) count++;
     });
     await this.toasts.presentToast(this.language.text('membersCenter.fixed', { count }));
   }

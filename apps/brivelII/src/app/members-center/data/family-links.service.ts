@@ -1,6 +1,5 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -10,7 +9,6 @@ import type { Request } from '@common/wire/wire';
 @Injectable({ providedIn: 'root' })
 export class FamilyLinksService {
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
@@ -31,9 +29,8 @@ export class FamilyLinksService {
     return true;
   }
 
-  /** Both hold the link, and the tables of all members show it. */
+  /** Both hold the link. */
   private async refresh(...userAccountIds: number[]): Promise<void> {
-    const found = await Promise.all(userAccountIds.map((id) => this.book.getMissingContact(id, true)));
-    this.centre.pushMembers(found.flat());
+    await Promise.all(userAccountIds.map((id) => this.book.getMissingContact(id, true)));
   }
 }

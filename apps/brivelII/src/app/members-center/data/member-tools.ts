@@ -30,7 +30,9 @@ export const memberTools: MemberTool[] = [
     icon: 'person-add-outline',
     run: async (table, app) => {
       const { AddContactService } = await import('@app/contacts/data/add-contact.service');
-      await app.get(AddContactService).showOptions(undefined, (contact) => table.push(contact));
+      await app
+        .get(AddContactService)
+        .showOptions(undefined, (contact) => table.arrive([contact.userAccountId]));
     },
   },
   {

@@ -329,14 +329,7 @@ export class MembersTableService {
     await this.centre.loadMembers();
   }
 
-  /** Shows changed or new members at once. */
-  push(members: Contact | Contact[]): void {
-    const changed = [members].flat();
-    const isNew = changed.filter(({ userAccountId }) => !this.byId().has(userAccountId));
-    this.arrive(isNew.map(({ userAccountId }) => userAccountId));
-    this.centre.pushMembers(changed);
-  }
-
+  /** Who came or was let in just now stays in sight, also without a team. */
   arrive(ids: number[]): void {
     if (ids.length) this.arrived.update((arrived) => new Set([...arrived, ...ids]));
   }

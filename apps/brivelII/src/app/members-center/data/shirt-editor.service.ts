@@ -106,7 +106,6 @@ export class ShirtEditorService {
       updateFields: { address: { position: JSON.stringify(position) } },
     });
     if (!saved) return false;
-    this.table.push({ ...member, address: { ...address, position } });
     this.typed.update((typed) => new Map([...typed].filter(([id]) => id !== userAccountId)));
     return true;
   }

@@ -1,7 +1,6 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -25,7 +24,6 @@ const isOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
 @Injectable()
 export class SquadsService {
   private readonly alerts = inject(AlertsService);
-  private readonly centre = inject(PaymentCenterService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
@@ -69,11 +67,9 @@ export class SquadsService {
     if (!(await this.ask('add', members.length, name))) return;
     const player = await this.roles.playerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
-    await this.each('add', members, name, async ({ userAccountId, addressLabels }) => {
-      const place = await this.roles.addLabel(
-        ...([userAccountId, contactLabelId, player.clubRoleId, {}, sendNotifications] as const),
-      );
-      return place && [...addressLabels, place];
+    await this.each('add', members, name, async ({ userAccountId }) => {
+      const place = [userAccountId, contactLabelId, player.clubRoleId, {}, sendNotifications] as const;
+      return !!(await this.roles.addLabel(...place));
     });
   }
 
@@ -86,12 +82,10 @@ export class SquadsService {
     if (!(await this.ask('remove', members.length, name, members.length - others.length))) return;
     await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
       const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
-      let left = addressLabels;
       for (const { addressLabelId } of addressLabels.filter(isHere)) {
         if (!(await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId))) return false;
-        left = left.filter((place) => place.addressLabelId !== addressLabelId);
       }
-      return left;
+      return true;
     });
   }
 
@@ -105,24 +99,21 @@ export class SquadsService {
     what: 'add' | 'remove',
     members: Contact[],
     name: string,
-    work: (member: Contact) => Promise<AddressLabel[] | false>,
+    work: (member: Contact) => Promise<boolean>,
   ): Promise<void> {
-    const changed: Contact[] = [];
+    const done = new Set<number>();
     await this.progress.each(
       `squads.${what}.title`,
       members,
       async (member) => {
-        const addressLabels = await work(member);
-        if (addressLabels) changed.push({ ...member, addressLabels });
+        if (await work(member)) done.add(member.userAccountId);
       },
       { canStop: true },
     );
-    this.centre.pushMembers(changed);
-    const done = new Set(changed.map(({ userAccountId }) => userAccountId));
     const left = members.filter(({ userAccountId }) => !done.has(userAccountId));
     // Who is left stays ticked, for another try.
     this.table.tick(left);
-    const result = this.language.text(`squads.${what}.done`, { count: changed.length, name });
+    const result = this.language.text(`squads.${what}.done`, { count: done.size, name });
     if (!left.length) return void this.toasts.presentToast(result);
     const names = left.map(fullName).join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);

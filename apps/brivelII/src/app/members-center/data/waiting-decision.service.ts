@@ -1,7 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
@@ -13,7 +12,6 @@ export type WaitingDecision = 'accept' | 'decline' | 'return';
 export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
   private readonly labels = inject(ContactLabelService);
 
   /**
@@ -68,8 +66,6 @@ export class WaitingDecisionService {
       },
       ...(decision === 'accept' && { sendConfirmationEmail: person === applicant }),
     });
-    // The tables of all members show the guardians, too.
-    if (saved) this.centre.pushMembers(saved);
     this.labels.forgetWaiting();
     return saved && (saved.find((one) => one.userAccountId === userAccountId) ?? person);
   }

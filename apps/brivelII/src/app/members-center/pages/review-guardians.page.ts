@@ -283,8 +283,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   private async refresh(userAccountId: number): Promise<true> {
-    const fresh = await this.book.getMissingContact(userAccountId, true);
-    this.centre.pushMembers(fresh);
+    await this.book.getMissingContact(userAccountId, true);
     this.latest.set(await firstKnown(this.centre.getMembers(true)));
     return true;
   }

@@ -1,13 +1,11 @@
-import type { AddressLabel, Contact } from '@common/wire/contacts';
+import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { MatchFilterEntry, SelectedInvitee, SelectionChangeSet } from './selection-changes';
 
 /** From a page in the pane on the right to the table beside it. */
 export type RightBarMessage =
-  | { action: 'contactUpdated' | 'deletedContact' | 'reviewFamily' | 'emailRegForm'; contact: Contact }
-  | { action: 'addressNotesUpdated'; userAccountId: number; notes: string }
-  | { action: 'addressLabelsUpdated'; userAccountId: number; addressLabels: AddressLabel[] }
+  | { action: 'reviewFamily' | 'emailRegForm'; contact: Contact }
   | { action: 'clearSelection' | 'startEditSelection' }
   | { action: 'confirmInidividualChanges'; contact: Contact; selection: SelectionChangeSet }
   | { action: 'confirmMultipleChanges'; selections: { contact: Contact; selection: SelectionChangeSet }[] }

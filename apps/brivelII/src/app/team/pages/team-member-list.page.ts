@@ -121,7 +121,7 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
 
   /** Somebody who isn't in the club yet. */
   protected async invite(): Promise<void> {
-    await this.adding.showOptions(this.contactLabel(), () => undefined);
+    await this.adding.showOptions(this.contactLabel());
   }
 
   protected async addMembersToTeam(): Promise<void> {

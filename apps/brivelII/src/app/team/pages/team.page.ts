@@ -264,7 +264,7 @@ export class TeamPage extends ModalScreen<void> {
     await sheet.present();
     const { data } = await sheet.onDidDismiss<string>();
     if (data === 'members') await this.addMembersToTeam();
-    if (data === 'invite') await this.adding.showOptions(label, () => undefined);
+    if (data === 'invite') await this.adding.showOptions(label);
   }
 
   protected async addMembersToTeam(): Promise<void> {

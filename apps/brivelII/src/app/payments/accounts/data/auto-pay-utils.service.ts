@@ -24,22 +24,22 @@ export class AutoPayUtilsService {
   private readonly toasts = inject(ToastService);
 
   /** Says whether there is something from which a member's monthly payment can be taken, and notes it. */
-  async checkSinglePaymentMethod(member: Contact, club: ClubRecord): Promise<ChangedMember | undefined> {
+  async checkSinglePaymentMethod(member: Contact, club: ClubRecord): Promise<void> {
     const method = await this.methodOf(member, club);
-    if (method === undefined) return undefined;
+    if (method === undefined) return;
     const hasAgreed = !!member.address.clubData?.autoPay?.paymentMethod;
     const found = !method ? 'hasNot' : hasAgreed ? 'has' : 'notAgreed';
     const name = fullName(member);
     void this.toasts.presentToast(this.language.text(`autoPay.check.${found}`, { name }));
-    return this.note(member, method);
+    await this.note(member, method);
   }
 
-  /** The same for many, and lets guardians pay for their children. Answers with those that are different now. */
+  /** The same for many, and lets guardians pay for their children. */
   async manageClubUsersAutoSettings(
     members: readonly Contact[],
     club: ClubRecord,
     { checksMethods, authorises }: { checksMethods: boolean; authorises: boolean },
-  ): Promise<ChangedMember[]> {
+  ): Promise<void> {
     const known = new Map(members.map((member) => [member.userAccountId, member]));
     const changed = new Map<number, ChangedMember>();
     const live = members.filter((member) => member.address && !isDeletedMember(member));
@@ -58,7 +58,6 @@ export class AutoPayUtilsService {
     });
     const count = changed.size;
     void this.toasts.presentToast(this.language.text('autoPay.check.done', { count }));
-    return [...changed.values()];
   }
 
   /** "STRIPE" or "GOCARDLESS"; empty for none, undefined when nobody could tell. */

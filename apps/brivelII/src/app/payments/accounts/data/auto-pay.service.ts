@@ -16,7 +16,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
-import { autoPay, type ChangedMember } from '../accounts.screens';
+import { autoPay } from '../accounts.screens';
 import { AutoPayStatements } from './auto-pay-statements';
 
 const AUTO_PAY = 'AUTO_PAY';
@@ -142,14 +142,9 @@ export class AutoPayService extends AutoPayStatements {
   }
 
   /** Lets an administrator change how much is taken for a member, and who pays it. */
-  async editAutoPay(club: ClubRecord, member: Contact): Promise<ChangedMember[]> {
+  async editAutoPay(club: ClubRecord, member: Contact): Promise<void> {
     const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser: member };
-    const result = await this.modals.open(
-      autoPay,
-      { ...inputs, targetContact: member },
-      { backdropDismiss: false },
-    );
-    return Array.isArray(result) ? result : [];
+    await this.modals.open(autoPay, { ...inputs, targetContact: member }, { backdropDismiss: false });
   }
 
   /** Finds out whether something is there from which the monthly payment can be taken. */

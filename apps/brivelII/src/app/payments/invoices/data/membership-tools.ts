@@ -169,11 +169,10 @@ async function checkUsersHavePaymentMethod(table: MembershipsTableService, app: 
     const age = ageOf(dob);
     return role !== 'bothAdults' || age === 'Unknown' || age > 18;
   };
-  const changed = await app
+  await app
     .get(AutoPayUtilsService)
     .manageClubUsersAutoSettings((table.members() ?? []).filter(isCovered), table.club(), {
       checksMethods: role !== 'authorise',
       authorises: role !== 'methods',
     });
-  app.get(PaymentCenterService).pushUpdatedMembers(changed);
 }

@@ -16,7 +16,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { fullName, isCurrent, isLive, labelsById, treasurerLabelIds } from '@common/members';
-import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -103,21 +103,6 @@ export class PaymentCenterService {
   /** Whoever asks next gets them fresh from the server. */
   clearMembers(): void {
     this.everybody.clearMembers();
-  }
-
-  /** Shows changed or new members at once in all lists. */
-  pushMembers(members: Contact | Contact[]): void {
-    this.quietly(this.everybody.change(members));
-  }
-
-  /** The same for who pays otherwise now. */
-  pushUpdatedMembers(changes: { userAccountId: number; address: ContactAddress }[]): void {
-    const addresses = new Map(changes.map((change) => [change.userAccountId, change.address]));
-    const changed = (this.everybody.list ?? []).flatMap((member) => {
-      const address = addresses.get(member.userAccountId);
-      return address ? [{ ...member, address }] : [];
-    });
-    this.pushMembers(changed);
   }
 
   /** A copy of a member with what tables show: family, teams, age, and since when. */
@@ -251,7 +236,7 @@ export class PaymentCenterService {
         const { newMembersInactive, waitingRoom } = settings();
         if (newMembersInactive || waitingRoom || !here(contact) || !isActive(contact)) return;
         this.arrive(contact, 'paymentCenter.memberRegistered');
-        this.pushMembers(contact);
+        this.quietly(this.everybody.change(contact));
       });
     this.wss.pushes('acceptedUser').subscribe(({ contact }) => {
       if (!here(contact) || contact.address.acceptedById <= 0) return;

@@ -319,24 +319,19 @@ export class PaymentCentreMembershipsPage {
 
   /** How much is taken for a member each month, and who pays it. */
   protected async editAutoPay(contact: Contact): Promise<void> {
-    this.centre.pushUpdatedMembers(await this.autoPay.editAutoPay(this.table.club(), contact));
+    await this.autoPay.editAutoPay(this.table.club(), contact);
   }
 
   /** Looks for a card or an account of the member, or of who pays for them. */
   protected async checkPaymentMethod(contact: Contact): Promise<void> {
     const payer = this.table.payerOf(contact) ?? contact;
     const work = () => this.settlements.checkSinglePaymentMethod(payer, this.table.club());
-    const changed = await this.loader.withLoader(work, undefined, {
-      message: 'paymentCentre.checkingMethod',
-    });
-    if (changed) this.centre.pushUpdatedMembers([changed]);
+    await this.loader.withLoader(work, undefined, { message: 'paymentCentre.checkingMethod' });
   }
 
   protected async addMembers(): Promise<void> {
     const { AddContactService } = await import('@app/contacts/data/add-contact.service');
-    await this.injector
-      .get(AddContactService)
-      .showOptions(undefined, (contact) => this.centre.pushMembers(contact));
+    await this.injector.get(AddContactService).showOptions();
   }
 
   protected async createMembership(): Promise<void> {

@@ -1,0 +1,60 @@
+import { createEnvironmentInjector, EnvironmentInjector } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubMembersService } from '@app/contacts/data/club-members.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { firstKnown } from '@common/first-known';
+import { isLive } from '@common/members';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { MembersTableService } from './members-table.service';
+import { SquadsService } from './squads.service';
+
+it('keeps what a colleague changes of a member while others are put on a team', async () => {
+  vi.useFakeTimers();
+  const { world, enter } = await signIn('Gwenllian Prys-Abercrombie');
+  const book = TestBed.inject(AddressBookService);
+  const members = TestBed.inject(ClubMembersService);
+  enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  members.getMembers().subscribe();
+  await vi.advanceTimersByTimeAsync(10);
+  const labels = await firstKnown(TestBed.inject(ContactLabelService).currentContactLabels);
+  const veterans = labels.find(({ name }) => name === 'Veterans');
+  if (!veterans) throw new Error('The team is gone');
+
+  const { userAccountId } = world.personNamed('Wren Ito');
+  const inBoth = () =>
+    [book.getContactSync(userAccountId), ...(members.list ?? [])].filter(
+      (one) => one?.userAccountId === userAccountId,
+    );
+  vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+    for (const item of items) {
+      await work(item);
+      world.personNamed('Wren Ito').lastName = 'Li';
+      const place = world.membership('saltmarsh', userAccountId);
+      if (place) place.edited = Date.now() + 1000;
+      await vi.advanceTimersByTimeAsync(5000);
+      await book.wsSyncAddressBook(true);
+    }
+    return true;
+  });
+  const wren = inBoth()
+    .slice(0, 1)
+    .flatMap((one) => one ?? []);
+  const table = { selectedUsers: () => wren, tick: () => {} };
+  const page = createEnvironmentInjector(
+    [SquadsService, { provide: MembersTableService, useValue: table }],
+    TestBed.inject(EnvironmentInjector),
+  );
+  await page.get(SquadsService).allocate(veterans, false);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(inBoth().map((one) => one?.lastName)).toEqual(['Li', 'Li']);
+  const isThere = inBoth().map((one) =>
+    one?.addressLabels.filter(isLive).some((place) => place.contactLabelId === veterans.contactLabelId),
+  );
+  expect(isThere).toEqual([true, true]);
+});
