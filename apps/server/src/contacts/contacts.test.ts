@@ -331,6 +331,11 @@ it('lets who was asked onto a team by its manager join it, alone or with their f
   await expect(join(noor, asked, 'Manager')).rejects.toThrow();
   await expect(join(id('Laila Haddad'), asked)).resolves.toBeTruthy();
   await expect(join(noor, asked)).resolves.toMatchObject({ addressLabel: { contactLabelId: team } });
+
+  // Who runs the team answers for a child, or by mistake, and goes on running it.
+  const place = world.membership('saltmarsh', noor)!.roles.find(({ teamId }) => teamId === team)!;
+  Object.assign(place, { name: 'Manager', isManager: true, isPlayer: false });
+  expect((await join(noor, asked)).addressLabel.clubRole.name).toBe('Manager');
 });
 
 it('lets a parent put their child on a team to which its manager invites by notification', async () => {

@@ -24,7 +24,7 @@ import type { Account, Member, World } from '../world';
 import { writable } from '../writing';
 import { decisionLetters } from './letters';
 import { Contacts, tellOf, View } from './records';
-import { putOn, rolesOf } from './roles';
+import { bringGuardiansToAll, putOn, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf } from './state';
 
@@ -478,6 +478,7 @@ function changeAddress(
   if (!accepted) return;
   const teamIds = member.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, member, teamIds);
+  bringGuardiansToAll(session.world, member);
   tellAccepted(session, member);
   const own = familyOf(member);
   const concerned = session.world

@@ -41,10 +41,14 @@ export const roleHandlers: Guarded<ContactsMethods> = {
     );
     insist(known || (isNew && name?.trim()), 'There is no such role');
     if (!known || known.isManager) team(session, contactLabelId, 'manage');
+    const before = holder.roles.find((one) => one.teamId === teamId);
+    // Who answers an invitation may be more than a player there already.
+    const keepsPlace = before && (!isNone(conversationMessageId) || !session.manages(teamId));
+    if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);
-    if (role.isPlayer) bringGuardians(session, holder, teamId);
-    if (sendNotifications) tellOfTeam(session, holder, teamId);
+    if (role.isPlayer) bringGuardians(world, holder, teamId);
+    if (sendNotifications && !before) tellOfTeam(session, holder, teamId);
     return { addressLabel: addressLabel(session, holder, addressLabelId) };
   },
 
@@ -77,17 +81,15 @@ function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number)
   const { name = '', kind } = session.world.teams.get(teamId) ?? {};
   const contactLabel = { contactLabelId: teamId, name, displayTeam: kind === 'team' };
   for (const reader of readersOf(session, [userAccountId])) {
-    if (reader.id !== session.userId) reader.notify('added', { contentType: 'ContactLabel', contactLabel });
+    if (reader.id === session.userId) continue;
+    const news = reader.id === userAccountId ? 'added' : 'addedChild';
+    reader.notify(news, { contentType: 'ContactLabel', contactLabel });
   }
 }
 
 /** Who answers for a player hears what the team is told, also when somebody else put the player there. */
-export function bringGuardians(
-  { world, club }: Pick<Session, 'world' | 'club'>,
-  member: Member,
-  teamId: number,
-): void {
-  const { userAccountId, guardianIds } = member;
+export function bringGuardians(world: World, member: Member, teamId: number): void {
+  const { club, userAccountId, guardianIds } = member;
   const age = ageOf(world.personIn(club, userAccountId)?.dob);
   if (typeof age === 'number' && isAdult(age)) return;
   const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
@@ -96,6 +98,11 @@ export function bringGuardians(
     const isThere = guardian?.roles.some((place) => place.teamId === teamId);
     if (role && guardian && !isThere) putOn(world, guardian, teamId, role);
   }
+}
+
+/** For who is new to a child's family, or comes into the club with the child. */
+export function bringGuardiansToAll(world: World, child: Member): void {
+  for (const { teamId, isPlayer } of child.roles) if (isPlayer) bringGuardians(world, child, teamId);
 }
 
 /** They leave with the last of their children. */

@@ -1,7 +1,7 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { removeMember, target } from '../contacts/members';
 import { View } from '../contacts/records';
-import { bringGuardians } from '../contacts/roles';
+import { bringGuardiansToAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, insist, type Session } from '../handlers';
 
@@ -18,7 +18,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     unlink(session, guardianUserId, child);
     if (guardian) {
       child.guardianIds = [...child.guardianIds, guardianUserId];
-      for (const { teamId, isPlayer } of child.roles) if (isPlayer) bringGuardians(session, child, teamId);
+      bringGuardiansToAll(world, child);
     }
     if (!guardian) relativesOf(session, child.addressId).add(guardianUserId);
     directoryOf(world).relationships.set(`${guardianUserId} ${dependantUserId}`, relationshipType.trim());

@@ -6,6 +6,7 @@ import type {
 import { expect, it } from 'vitest';
 import { Contacts, labelsOf } from '../contacts/records';
 import type { PathRequest } from '../handlers';
+import { notificationsOf } from '../newsfeed/notifications';
 import { World } from '../world';
 import { joinPaths } from './join';
 
@@ -146,4 +147,63 @@ it('lets newcomers begin inactive where the club wants it', () => {
   club.registrationSettings = { ...club.registrationSettings, newMembersInactive: true };
   const { userAccountId } = save('one', [person('Ana', 'ana@people.example')]);
   expect(new Contacts(world, 'saltmarsh').find(userAccountId)?.address.inactive).toBeGreaterThan(1);
+});
+
+it('puts who is in the club already on a further team, or asks those who run it', () => {
+  const { world, save } = setUp();
+  const labels = labelsOf(world, 'saltmarsh');
+  const team = (wanted: string) => labels.find(({ name }) => name === wanted)!;
+  for (const name of ['Veterans', 'Under 12 Otters', 'Under 14 Herons'])
+    team(name).displayRegistration = true;
+  const proven = (name: string, ...teams: string[]) => {
+    const { userAccountId, firstName, email, dob } = world.personNamed(name);
+    const ids = { userAccountId, userHash: world.userHash(userAccountId) };
+    const registrationLabelIds = teams.map((one) => team(one).contactLabelId);
+    return person(firstName, email, { ...ids, dateOfBirth: dob ?? '', registrationLabelIds });
+  };
+  const placesOf = (name: string) =>
+    new Map(
+      world
+        .membership('saltmarsh', world.personNamed(name).userAccountId)!
+        .roles.map((role) => [world.teams.get(role.teamId)?.name, role.name]),
+    );
+  /** Of those who were asked, each must run the team. */
+  const asked = () => {
+    const teams = world.members('saltmarsh').flatMap(({ userAccountId }) =>
+      notificationsOf(world)
+        .of(userAccountId)
+        .flatMap(({ interactionType, contactLabel }) => {
+          if (interactionType.name !== 'asked' || !contactLabel) return [];
+          const runsIt = world.manages('saltmarsh', userAccountId, contactLabel.contactLabelId);
+          return runsIt ? contactLabel.name : 'somebody else';
+        }),
+    );
+    return [...new Set(teams)].sort();
+  };
+
+  const before = placesOf('Noor Haddad');
+  const asks = save('one', [proven('Noor Haddad', 'Veterans', 'Women’s 2nds')]);
+  expect(asks.players[0]).toMatchObject({ waiting: false, asked: true });
+  expect([placesOf('Noor Haddad'), asked()]).toEqual([before, ['Veterans']]);
+
+  // A member brings her child, who keeps the other team; the mother is on both.
+  save('two', [proven('Sami Haddad', 'Under 14 Herons', 'Committee')], [proven('Noor Haddad')]);
+  expect([...placesOf('Sami Haddad').keys()]).toEqual(['Under 12 Otters', 'Under 14 Herons']);
+  expect(placesOf('Noor Haddad')).toEqual(new Map([...before, ['Under 14 Herons', 'Guardian']]));
+  expect(asked()).toEqual(['Committee', 'Veterans']);
+
+  const club = world.clubs.get('saltmarsh')!;
+  club.registrationSettings = { ...club.registrationSettings, waitingRoom: false };
+  expect(save('three', [proven('Noor Haddad', 'Veterans')]).players[0]?.asked).toBeUndefined();
+  expect(placesOf('Noor Haddad').get('Veterans')).toBe('Player');
+});
+
+it('takes the parent who is a member onto the team of a new child', () => {
+  const { world, save } = setUp();
+  const { userAccountId, email } = world.personNamed('Noor Haddad');
+  const noor = person('Noor', email, { userAccountId, userHash: world.userHash(userAccountId) });
+  const herons = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!.teamId;
+  save('one', [person('Mina', '', { registrationLabelIds: [herons] })], [noor]);
+  const { roles } = world.membership('saltmarsh', userAccountId)!;
+  expect(roles.find(({ teamId }) => teamId === herons)?.name).toBe('Guardian');
 });

@@ -16,6 +16,7 @@ import type {
 import type { ClubRecord } from '@common/wire/session';
 import { welcomeLetter } from '../contacts/letters';
 import { Contacts, labelsOf } from '../contacts/records';
+import { bringGuardiansToAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
@@ -24,6 +25,7 @@ import { words } from '../members-center/letters';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
 import { type Account, areaState, type Member, type World } from '../world';
+import { addPlaces, wasEntered } from './places';
 import { questionsOf } from './questions';
 
 /** What was saved, so that one that comes a second time isn't done twice. */
@@ -203,19 +205,32 @@ class Registration {
     // Where a parent plays, too, nobody but the children is in their care.
     const isFamilyTeam = guardians.some((guardian) => players.includes(guardian));
     const isCaredFor = ({ dob }: Account) => !!guardians.length && (!isFamilyTeam || !isAdult(ageOf(dob)));
-    const theirTeams = [
-      ...new Set(teamsOf.flatMap((ids, place) => (isCaredFor(players[place]!) ? ids : []))),
-    ];
+    const isNew = ({ userAccountId }: Account) => !world.membership(asked.club, userAccountId);
+    const newInCare = players.map((player) => isCaredFor(player) && isNew(player));
+    const theirTeams = [...new Set(teamsOf.flatMap((ids, place) => (newInCare[place] ? ids : [])))];
     for (const account of guardians) {
       if (!players.includes(account)) this.enter(account.userAccountId, waits, theirTeams, 'Guardian');
     }
+    const offered = new Set(openGroups(labels).map(({ contactLabelId }) => contactLabelId));
+    const hopedFor = new Map<number, number[]>();
     players.forEach((account, place) => {
       const { userAccountId } = account;
-      const member = this.enter(userAccountId, waits && !isBroughtIn, teamsOf[place] ?? [], 'Player');
-      const teamIds = member.roles.map(({ teamId }) => teamId);
-      inviteToPlanned(world, member, teamIds);
-      if (!isCaredFor(account)) return;
-      member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      const chosen = teamsOf[place] ?? [];
+      const known = world.membership(asked.club, userAccountId);
+      const member = known ?? this.enter(userAccountId, waits && !isBroughtIn, chosen, 'Player');
+      const isCared = isCaredFor(account);
+      const isNewFamily = isCared && guardianIds.some((id) => !member.guardianIds.includes(id));
+      if (isCared) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      if (known) {
+        const isChild = isCared && !isAdult(ageOf(account.dob));
+        const mayEnter = wasEntered(world, known) || !waits || (isBroughtIn && isChild);
+        hopedFor.set(
+          userAccountId,
+          addPlaces(world, known, chosen, (id) => mayEnter && offered.has(id)),
+        );
+      } else inviteToPlanned(world, member, chosen);
+      if (isNewFamily && !member.waiting) bringGuardiansToAll(world, member);
+      if (!isCared) return;
       asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
         const relation = relationships?.[place] || relationshipToPlayer;
         const link = `${guardianIds[index]} ${userAccountId}`;
@@ -231,7 +246,8 @@ class Registration {
     const sender = { world, club: club.club, userId: this.userId };
     const choice = { invites: true };
     players.forEach(({ userAccountId }, place) => {
-      const label = labels.find(({ contactLabelId }) => contactLabelId === teamsOf[place]?.[0]);
+      const first = teamsOf[place]?.find((id) => !hopedFor.get(userAccountId)?.includes(id));
+      const label = labels.find(({ contactLabelId }) => contactLabelId === first);
       const above = label && checkForWelcomeLabels(label, labels);
       const greeting = labels.find(({ contactLabelId }) => contactLabelId === above) ?? label;
       const { welcomeLive, welcomeSubject = '', welcomeEmail = '' } = greeting?.registrationSettings ?? {};
@@ -247,6 +263,7 @@ class Registration {
     const registered = players.map(({ userAccountId }) => ({
       ...placeOf(userAccountId),
       waiting: !!world.membership(asked.club, userAccountId)?.waiting,
+      ...(hopedFor.get(userAccountId)?.length && { asked: true }),
     }));
     // Who runs the club hears at once who stands at its door.
     const administrators = world.members(asked.club).filter(({ administrator }) => administrator);

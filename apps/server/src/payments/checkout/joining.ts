@@ -21,7 +21,7 @@ export function joinTeams(
       const isOn = member?.roles.some(({ teamId, name }) => teamId === team && name !== 'Guardian');
       if (!member || isOn || !offered.has(team)) continue;
       putOn(world, member, team, player);
-      bringGuardians({ world, club }, member, team);
+      bringGuardians(world, member, team);
     }
   }
 }

@@ -8,7 +8,7 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { relativeIds } from '@common/members';
+import { isLive, relativeIds } from '@common/members';
 import type {
   AddressLabel,
   ClubRole,
@@ -126,8 +126,8 @@ export class ClubRolesService {
 
   /**
    * Puts a member who was asked to join on the label, and their guardians beside them; then shows what is to pay,
-   * unless the person is to `stay`. False when the club has no role for players or the server refused: then nobody
-   * was put anywhere.
+   * unless the person is to `stay`. Who has a place there keeps it, whatever the role. False when the club has no role
+   * for players or the server refused: then nobody was put anywhere.
    */
   async assignRole(
     member: Contact,
@@ -142,26 +142,34 @@ export class ClubRolesService {
     const { contactLabelId } = label;
     const joined =
       player &&
-      (await this.addLabel(
-        userAccountId,
-        contactLabelId,
-        player.clubRoleId,
-        {},
-        true,
-        conversationMessageId,
-      ));
+      (this.isOn(userAccountId, contactLabelId) ||
+        (await this.addLabel(
+          userAccountId,
+          contactLabelId,
+          player.clubRoleId,
+          {},
+          true,
+          conversationMessageId,
+        )));
     if (!joined) return false;
 
     const guardian = roles.find((role) => !role.isPlayer && !role.isManager && role.name === 'Guardian');
     if (guardian) {
       const beside = this.labelForGuardians(label, club);
-      const known = relativeIds(guardians, addressBookId).filter((id) => this.book.getContactSync(id));
+      const missing = relativeIds(guardians, addressBookId).filter(
+        (id) => this.book.getContactSync(id) && !this.isOn(id, beside),
+      );
       await Promise.all(
-        known.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
+        missing.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
       );
     }
     if (!stay) void this.showPayments();
     return true;
+  }
+
+  private isOn(userAccountId: number, labelId: number): boolean {
+    const places = this.book.getContactSync(userAccountId)?.addressLabels ?? [];
+    return places.some((place) => place.contactLabelId === labelId && isLive(place));
   }
 
   private async showPayments(): Promise<void> {

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { firstKnown } from '@common/first-known';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -166,4 +167,19 @@ it('puts members on teams and takes off the very role that was meant', async () 
   device.trouble('labelUser', { refuse: 'No' });
   expect(await roles.addLabel(userAccountId, contactLabelId, 1)).toBe(false);
   expect(device.toasts).toHaveBeenCalledWith('No');
+});
+
+it('leaves who answers an invitation the place that they have', async () => {
+  const name = 'Maëlle Kowalczyk';
+  const { roles, labelNamed, device } = await open(name);
+  const { userAccountId } = device.world.personNamed(name);
+  const label = labelNamed('Women’s 2nds');
+  const place = () =>
+    device.world
+      .membership('saltmarsh', userAccountId)
+      ?.roles.find(({ teamId }) => teamId === label.contactLabelId)?.name;
+  const member = TestBed.inject(AddressBookService).getContactSync(userAccountId) as Contact;
+  const club = device.world.clubs.get('saltmarsh') as ClubRecord;
+  expect(await roles.assignRole(member, label, club, true)).toBe(true);
+  expect(place()).toBe('Manager');
 });

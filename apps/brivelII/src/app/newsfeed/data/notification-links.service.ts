@@ -69,6 +69,7 @@ export class NotificationLinksService {
       else await this.go('/app/events');
       return;
     }
+    if (contactLabel && not.interactionType.name === 'asked') return this.openPlaces(not);
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
     if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
     const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
@@ -85,6 +86,12 @@ export class NotificationLinksService {
     if (isMoney) return this.go('/app/payments');
     if (not.clubMedia) return this.go('/app/media');
     if (not.websiteFeature) return this.go('/app/website');
+  }
+
+  /** Where whoever would like to join a team is put on it. */
+  private async openPlaces({ interactionUsers: [asking] }: Notification): Promise<void> {
+    if (!asking || !('userAccount' in asking)) return;
+    await this.modals.open(allocateUser, { userAccountId: asking.userAccount.userAccountId }, panel);
   }
 
   async openWaitingAssign(): Promise<void> {

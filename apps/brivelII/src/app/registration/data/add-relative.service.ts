@@ -80,7 +80,9 @@ export class AddRelativeService {
     ]);
     const waiting = players.filter((player) => player.waiting);
     if (waiting.length) await this.setWaitingRoom(waiting, club);
-    else await this.toasts.presentToast('addRelative.done');
+    else if (players.some(({ asked }) => asked)) {
+      await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
+    } else await this.toasts.presentToast('addRelative.done');
   }
 
   private async setWaitingRoom(

@@ -2,6 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ageOf, isAdult, relativeIds } from '@common/members';
@@ -22,6 +23,7 @@ export class AfterRegistrationService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
+  private readonly toasts = inject(ToastService);
   /** While the club's questions are answered. */
   private saved?: RegistrationSaveResult;
 
@@ -40,6 +42,7 @@ export class AfterRegistrationService {
     register.beenInvited = [...reply.guardians, ...reply.players].some(
       ({ contactAccount }) => contactAccount,
     );
+    register.hasAsked = reply.players.some(({ asked }) => asked);
     const regObj = register.getRegObj();
     // An adult who joins goes on as themselves, though somebody else answers for the children.
     const isOwn = regObj?.registered === 'myself' && isAdult(ageOf(regObj.players[0]?.dateOfBirth));
@@ -111,6 +114,9 @@ export class AfterRegistrationService {
     this.clubRegService.clearJustReg();
     await this.account.setCurrentClubByCode(club);
     await this.navigation.navigateRoot(isIn ? '/app/dashboard' : '/club/waiting');
+    if (isIn && this.clubRegService.hasAsked) {
+      await this.toasts.presentToastWithOptions('clubRegComplete.asked');
+    }
   }
 
   /** On a phone a number is proven first. It leads on by itself. */

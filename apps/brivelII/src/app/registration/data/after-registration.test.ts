@@ -3,6 +3,7 @@ import { FamilyDuesService } from '@app/payments/invoices/data/family-dues.servi
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { RegistrationSaveResult } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -25,6 +26,7 @@ it.each([
       { provide: LanguageService, useValue: {} },
       { provide: NavController, useValue: { navigateRoot } },
       { provide: PlatformService, useValue: { isNative: false } },
+      { provide: ToastService, useValue: {} },
       { provide: UserAccountService, useValue: account },
     ],
   });
@@ -60,6 +62,7 @@ it.each([
       { provide: LoaderService, useValue: {} },
       { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
       { provide: PlatformService, useValue: { isNative: false } },
+      { provide: ToastService, useValue: {} },
       {
         provide: UserAccountService,
         useValue: { waitingIsLive: true, getCurrentUser: () => user, setCurrentClubByCode: async () => true },

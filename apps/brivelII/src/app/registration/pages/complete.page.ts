@@ -25,6 +25,9 @@ import { ClubRegisterService } from '../data/club-register.service';
           @if (waits()) {
             <p>{{ 'clubRegComplete.waits' | translate }}</p>
           }
+          @if (hasAsked) {
+            <p>{{ 'clubRegComplete.asked' | translate }}</p>
+          }
           <p>{{ 'clubRegComplete.stay' | translate }}</p>
           @if (notMobile) {
             <p>{{ 'clubRegComplete.linkSent' | translate }}</p>
@@ -78,6 +81,7 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   readonly waits = input<string>();
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
+  protected readonly hasAsked = this.register.hasAsked;
   protected readonly celebrates = signal(false);
   protected readonly notMobile = !inject(ResolutionService).isMobileResolution;
 

@@ -1,0 +1,53 @@
+import { Contacts, labelsOf } from '../contacts/records';
+import { bringGuardians, putOn } from '../contacts/roles';
+import { directoryOf } from '../contacts/state';
+import { notificationsOf } from '../newsfeed/notifications';
+import type { Member, World } from '../world';
+
+const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
+
+/**
+ * Who is in the club already keeps every place, and gets those that are open to them. Whoever runs the other teams is
+ * asked; answers with these. While somebody waits, the club decides on all of them at once.
+ */
+export function addPlaces(
+  world: World,
+  member: Member,
+  chosen: readonly number[],
+  isOpen: (teamId: number) => boolean,
+): number[] {
+  const missing = chosen.filter((id) => !member.roles.some(({ teamId }) => teamId === id));
+  const closed = missing.filter((id) => !member.waiting && !isOpen(id));
+  for (const teamId of missing.filter((id) => !closed.includes(id))) {
+    putOn(world, member, teamId, player);
+    if (!member.waiting) bringGuardians(world, member, teamId);
+  }
+  askForPlaces(world, member, closed);
+  return closed;
+}
+
+/** Whether the club typed their name, and they never said more themselves. From now on they have. */
+export function wasEntered(world: World, member: Member): boolean {
+  const { address } = new Contacts(world, member.club).contact(member);
+  const { addresses } = directoryOf(world);
+  addresses.set(member.addressId, { ...addresses.get(member.addressId), contactAccount: false });
+  return address.contactAccount;
+}
+
+/** Those who run a team hear that somebody would like to join it; where nobody does, the administrators. */
+function askForPlaces(world: World, member: Member, teamIds: readonly number[]): void {
+  const { club, userAccountId } = member;
+  const others = world.members(club).filter((one) => !one.waiting && one !== member);
+  for (const { contactLabelId, name, displayTeam } of labelsOf(world, club)) {
+    if (!teamIds.includes(contactLabelId)) continue;
+    const managers = others.filter(({ roles }) =>
+      roles.some(({ teamId, isManager }) => teamId === contactLabelId && isManager),
+    );
+    const readers = managers.length ? managers : others.filter(({ administrator }) => administrator);
+    for (const reader of readers) {
+      const contactLabel = { contactLabelId, name, displayTeam };
+      const news = { contentType: 'ContactLabel', contactLabel };
+      notificationsOf(world).add(reader.userAccountId, club, 'asked', [userAccountId], Date.now(), news);
+    }
+  }
+}
