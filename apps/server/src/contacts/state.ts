@@ -52,7 +52,7 @@ export const directoryOf = areaState((world: World): Directory => {
     if (!world.teamsOf(club).length) continue;
     const group = addNewcomers(world, directory, club, addressBookId);
     for (const member of world.members(club)) {
-      if (member.waiting) world.assign(member, group.teamId, 'Player');
+      if (member.waiting && !member.roles.length) world.assign(member, group.teamId, 'Player');
     }
     lastSeason(world, directory, club, addressBookId);
   }

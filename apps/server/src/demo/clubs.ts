@@ -206,7 +206,7 @@ function addCast(world: World, club: string) {
   here(mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
   here(tomasz);
   const waits = (account: Account, team: Team, days: number, message: string) => {
-    here(account).waiting = { since: at(-days, 18, 20), teamId: team.teamId, message };
+    here(account, [team, 'Player']).waiting = { since: at(-days, 18, 20), teamId: team.teamId, message };
   };
   waits(laila, otters, 1, 'Laila would like to play with her brother');
   waits(inigo, otters, 3, '');

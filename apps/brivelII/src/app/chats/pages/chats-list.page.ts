@@ -98,7 +98,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly isSupportUser = computed(() => !!this.user()?.isSupportUser);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly clubCode = computed(() => this.club().club);
-  private readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
+  protected readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
   private readonly known = toSignal(this.chats.getViewConversations());
   protected readonly openChatId = toSignal(this.chats.openChatIdSubject);
   protected readonly openChat = computed(() =>
@@ -176,7 +176,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly askedMembers = new Set<number>();
   private readonly askedPolls = new Set<number | null>();
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
-  private readonly above = viewChild<ElementRef<HTMLElement>>('above');
+  private readonly archive = viewChild('archive', { read: ElementRef<HTMLElement> });
   private readonly viewport = viewChild(CdkVirtualScrollViewport);
   private readonly refresher = viewChild(IonRefresher);
 
@@ -187,8 +187,7 @@ export class ChatsListPage implements ViewDidEnter {
       if (this.clubCode()) untracked(() => void this.enterClub());
     });
     effect(() => {
-      const isAbove = this.archiveMessagesCount() > 0 || this.hasTools();
-      if (this.viewport() && isAbove) untracked(() => this.checkScrollPosition());
+      if (this.viewport() && this.archiveMessagesCount() > 0) untracked(() => this.checkScrollPosition());
     });
     effect(() => {
       const polls = (this.conversations() ?? []).filter(isUnknownPoll);
@@ -345,11 +344,13 @@ export class ChatsListPage implements ViewDidEnter {
     this.chats.redisNewMessagesCount(this.account.getCurrentUser().userAccountId, 'reset');
   }
 
-  /** What is seldom needed stands above the list, out of sight until somebody scrolls up to it. */
+  /** The way to the archive is seldom needed: it is out of sight until somebody scrolls up to it. */
   private checkScrollPosition(): void {
     setTimeout(() => {
       const element = this.scroller()?.nativeElement;
-      const height = this.above()?.nativeElement.offsetHeight;
+      const archive: HTMLElement | undefined = this.archive()?.nativeElement;
+      const next = archive?.nextElementSibling ?? archive?.parentElement?.nextElementSibling;
+      const height = archive && next ? (next as HTMLElement).offsetTop - archive.offsetTop : 0;
       if (!element || !height || !this.viewport() || this.scrollOnce) return;
       this.scrollOnce = true;
       if (element.scrollTop < height) element.scrollTop = height;

@@ -22,7 +22,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { isLive } from '@common/members';
+import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -143,6 +143,8 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     () =>
       this.isAlone() || (!this.administrator() && !hasComms(this.known().user, this.known().labels ?? [])),
   );
+  /** Nobody can be reached before the club has let them in. */
+  protected readonly inWaitingRoom = computed(() => !this.isSupport() && isWaiting(this.known().user));
   protected readonly begins = computed(() => this.administrator() && this.action() === 'newGroup');
 
   protected readonly typed = signal('');

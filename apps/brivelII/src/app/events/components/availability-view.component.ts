@@ -13,6 +13,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -61,6 +62,7 @@ export class AvailabilityViewComponent {
   private readonly modals = inject(ModalService);
   private readonly offline = inject(OfflineCheckService);
   private readonly popovers = inject(PopoverController);
+  private readonly toasts = inject(ToastService);
 
   readonly contact = input.required<Contact | CurrentUser>();
   readonly event = input.required<EventFixture>();
@@ -164,12 +166,19 @@ export class AvailabilityViewComponent {
     );
   }
 
-  /** An answer that stands is changed after a question. It is taken back, unless the person said what else. */
+  /**
+   * An answer that stands is changed after a question. It is taken back, unless the person said what else. In a full event
+   * only a place can be given back: nobody could answer again.
+   */
   protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
     keepFromCard(tap);
     const place = this.place();
     if (!place || this.isOver() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
       return;
+    if (!responseType && this.eventFull() && this.answer() !== 'Yes' && !this.inTeam()) {
+      void this.toasts.presentToast('event.fullStays');
+      return;
+    }
     if (!(await this.asksToChange())) return;
     if (this.inTeam()) {
       await this.managerCheckAndAlert(true);

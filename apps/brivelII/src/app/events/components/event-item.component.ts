@@ -28,6 +28,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { freePlacesLeft } from '../data/attendance-counts';
 import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -143,7 +144,9 @@ export class EventItemComponent {
   protected readonly showDeadline = computed(() => {
     const event = this.eventAt();
     const answer = event.eventUserStatus?.responseType;
-    const isAsked = (!answer || answer === 'Maybe') && !isSelected(event.eventUserStatus);
+    // Who never answered can't any more once it is full.
+    const isAsked =
+      (answer === 'Maybe' || (!answer && freePlacesLeft(event) !== 0)) && !isSelected(event.eventUserStatus);
     const isOpen = isAsked || this.manages();
     const isDue = answersUntil(event) && !this.isPast();
     return isOpen && isDue && !this.cancelled() && !this.onHomePage();

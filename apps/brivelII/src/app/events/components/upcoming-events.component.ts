@@ -32,6 +32,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AddEditEventService } from '../data/add-edit-event.service';
 import { startOfToday } from '../data/club-day';
+import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -43,6 +44,7 @@ import { EventItemComponent } from './event-item.component';
 const SHOWN = 4;
 const DAY = 86_400_000;
 const WEEK = 7 * DAY;
+const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddress);
 
 /** The next events of the person and their children, to answer in place. With `clubEvents`, a team's as slides. */
 @Component({
@@ -115,14 +117,15 @@ export class UpcomingEventsComponent {
       !this.isLoading() &&
       this.rights.isManager() &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
-      !this.upcoming()?.near.length &&
+      !this.upcoming()?.near.some(({ event }) => !isSample(event)) &&
       !this.ofOthers(),
   );
   /** Who runs a club plans events in which neither they nor their children take part. */
   protected readonly ofOthers = computed(() => {
     const until = this.today() + (this.daysAhead() ?? NEAR) * DAY;
     const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
-    return (this.all() ?? []).filter((event) => isLiveEvent(event) && isSoon(event)).length;
+    return (this.all() ?? []).filter((event) => isLiveEvent(event) && isSoon(event) && !isSample(event))
+      .length;
   });
 
   /** What waits for an answer stands on a card of its own; what is settled is joined to its neighbours. */

@@ -97,8 +97,17 @@ export class EventBatchesService {
       contactLabelIds,
       sendPrompts: false,
     }));
+    let saved = 0;
     // A refused one, which the person is told, leaves the others in their right.
-    if (await this.saveAll('events.newSeason.updating', changes, false)) this.sayAll(count);
+    await this.eachOf(
+      'events.newSeason.updating',
+      changes,
+      async (change, isLast) => {
+        if (await this.save({ ...change, publishICal: isLast }, { isOneOfMany: true })) saved++;
+      },
+      false,
+    );
+    if (saved) this.sayAll(saved);
   }
 
   /** Makes a new event, with the picture that it was given before it had an id. */
@@ -122,12 +131,9 @@ export class EventBatchesService {
   }
 
   /** Saves one after the other, and shows how far it is. False when one was refused, with which it ends. */
-  saveAll(heading: string, changes: readonly Change[], stops = true): Promise<boolean> {
-    return this.eachOf(
-      heading,
-      changes,
-      (change, isLast) => this.save({ ...change, publishICal: isLast }, { isOneOfMany: true }),
-      stops,
+  saveAll(heading: string, changes: readonly Change[]): Promise<boolean> {
+    return this.eachOf(heading, changes, (change, isLast) =>
+      this.save({ ...change, publishICal: isLast }, { isOneOfMany: true }),
     );
   }
 

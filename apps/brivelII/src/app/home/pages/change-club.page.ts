@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -40,6 +41,7 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
   private readonly account = inject(UserAccountService);
   private readonly handOver = inject(ChangeClubService);
   private readonly clubSwitch = inject(ClubSwitchService);
+  private readonly loader = inject(LoaderService);
   private readonly offline = inject(OfflineCheckService);
   private readonly toast = inject(ToastService);
 
@@ -73,14 +75,15 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     else void this.firstEvents();
   }
 
+  /** Without a connection the clubs stand there without their events. */
   private async firstEvents(): Promise<void> {
-    try {
-      await this.getEvents();
-    } catch (error) {
-      // Without a connection the clubs stand there without their events.
+    const withoutEvents = () => this.events.update((events) => events ?? new Map());
+    const asking = this.getEvents().catch((error) => {
       if (!(error instanceof RequestError)) throw error;
-      this.events.set(new Map());
-    }
+      withoutEvents();
+    });
+    if (!(await this.loader.isConnected())) withoutEvents();
+    await asking;
   }
 
   private async getEvents(): Promise<void> {

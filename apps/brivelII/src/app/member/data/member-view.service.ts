@@ -118,7 +118,11 @@ export class MemberViewService {
 
   /** How those see the member who look after them. */
   readonly isManagerView = computed(
-    () => this.adminView() || !!this.adminSource() || this.isSupport() || this.isManager(),
+    () =>
+      this.adminView() ||
+      !['', 'eventDetail'].includes(this.adminSource()) ||
+      this.isSupport() ||
+      this.isManager(),
   );
   readonly inAdminCentre = computed(
     () => this.adminView() && ['membersCenter', 'paymentsCenter'].includes(this.adminSource()),

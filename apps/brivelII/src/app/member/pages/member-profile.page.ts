@@ -1,4 +1,5 @@
 import { Component, computed, effect, inject, input, linkedSignal, viewChild } from '@angular/core';
+import { familyOf } from '@app/members-center/data/applicants';
 import {
   WaitingDecisionService,
   type WaitingDecision,
@@ -10,10 +11,10 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isLive, labelsById } from '@common/members';
-import type { AddressLabel, Contact } from '@common/wire/contacts';
+import { isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MemberDataComponent } from '../components/member-data.component';
@@ -21,7 +22,7 @@ import { MemberDetailsComponent } from '../components/member-details.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberViewService } from '../data/member-view.service';
-import { allocateUser } from '../member.screens';
+import { TeamQuestionService } from '../data/team-question.service';
 
 type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 
@@ -48,7 +49,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly contacting = inject(MemberContactService);
   private readonly decisions = inject(WaitingDecisionService);
-  private readonly modals = inject(ModalService);
+  private readonly teams = inject(TeamQuestionService);
   private readonly stack = inject(IonNav, { optional: true });
 
   readonly contact = input.required<Contact>();
@@ -63,6 +64,11 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   /** The address book takes a decision in a moment later. */
   protected readonly member = linkedSignal(() => this.view.contact() ?? this.contact());
   protected readonly waitingData = computed(() => this.member().address.waitingData ?? undefined);
+  /** What the family wrote to the club, as the waiting room has it. */
+  protected readonly message = computed(() => {
+    const guardians = new Map(this.view.guardians().map((one) => [one.userAccountId, one]));
+    return this.waitingData() && familyOf(this.member(), (id) => guardians.get(id)).message;
+  });
   /** Where they want to go, and where they were put. */
   protected readonly groupToJoin = computed(() => {
     const labels = this.view.contactLabels() ?? [];
@@ -130,8 +136,11 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     if (!decided) return;
     const [member] = decided;
     this.member.set(member);
+    // Parents who wait go with their child.
+    for (const one of decided) this.updateContact()?.(one);
+    if (decision === 'decline') return;
+    await this.teams.ask(member);
     this.tell();
-    if (decision !== 'decline' && this.isWithoutTeam(member)) await this.allocateUserAlert();
   });
 
   protected async returnToWaiting(): Promise<void> {
@@ -139,13 +148,8 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     if (isSure) await this.decide.run('return');
   }
 
-  protected async editTeamsGroups(adminView = true): Promise<void> {
-    const { userAccountId } = this.member();
-    await this.modals.open(
-      allocateUser,
-      { userAccountId, adminView },
-      { cssClass: 'modal-fullscreen-center' },
-    );
+  protected async editTeamsGroups(): Promise<void> {
+    await this.teams.open(this.member(), true);
     this.tell();
   }
 
@@ -158,23 +162,5 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
 
   private tell(): void {
     this.updateContact()?.(this.member());
-  }
-
-  /** They play somewhere in the club, but on no team yet. */
-  private isWithoutTeam({ addressLabels: [first, ...others] }: Contact): boolean {
-    if (!first || !isLive(first) || first.clubRole.name !== 'Player') return false;
-    const labels = labelsById(this.view.contactLabels() ?? []);
-    const isTeam = ({ contactLabelId }: AddressLabel) => !!labels.get(contactLabelId)?.displayTeam;
-    return labels.has(first.contactLabelId) && ![first, ...others.filter(isLive)].some(isTeam);
-  }
-
-  private async allocateUserAlert(): Promise<void> {
-    const isSure = await this.alerts.confirm(
-      'memberProfile.allocate',
-      'memberProfile.allocateNow',
-      'Yes',
-      'No',
-    );
-    if (isSure) await this.editTeamsGroups(false);
   }
 }

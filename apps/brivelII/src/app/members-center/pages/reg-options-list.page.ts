@@ -20,6 +20,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
+import type { ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FormPreviewService } from '../data/form-preview.service';
 import { ageGroups, filterRegistarOptions, type FormSegment, placeAfterDrop } from '../data/form-questions';
@@ -114,11 +115,17 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
 
   protected readonly liveOf = (option: RegistrationOption) => this.list.liveOf(option, this.currentClub());
 
-  protected async makeLive(option: RegistrationOption, isLive: boolean): Promise<void> {
+  protected async makeLive(
+    option: RegistrationOption,
+    { detail: { checked: isLive }, target }: ToggleCustomEvent,
+  ): Promise<void> {
     if (!!this.liveOf(option) === isLive) return;
     const { registrationOptionId } = option;
     if (this.liveOf(option) === undefined) {
-      await this.list.takeUp(option);
+      if (!(await this.list.takeUp(option))) {
+        target.checked = !isLive;
+        return;
+      }
       // The other suggestions come along, and wait to be switched on.
       return this.getRegistrationOptionsByTeamId();
     }

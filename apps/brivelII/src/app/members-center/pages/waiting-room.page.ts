@@ -4,6 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberContactService } from '@app/member/data/member-contact.service';
 import { MemberProfileService } from '@app/member/data/member-profile.service';
+import { TeamQuestionService } from '@app/member/data/team-question.service';
 import { memberProfile } from '@app/member/member.screens';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -66,6 +67,7 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly ns = inject(NotificationService);
   private readonly overlays = inject(ModalController);
   private readonly profiles = inject(MemberProfileService);
+  private readonly teams = inject(TeamQuestionService);
 
   private readonly stack = inject(IonNav, { optional: true });
 
@@ -162,6 +164,11 @@ export class WaitingRoomPage implements OnDestroy {
       : applicants.filter((applicant) => isIn(section, applicant, this.contactLabels()));
   }
 
+  protected selectSection(id: number, { currentTarget }: Event): void {
+    this.selectedSectionId.set(id);
+    (currentTarget as HTMLElement).scrollIntoView({ behavior: 'smooth', inline: 'center', block: 'nearest' });
+  }
+
   protected async refreshList(): Promise<void> {
     if (this.waitBeforeRefresh()) return;
     this.waitBeforeRefresh.set(true);
@@ -174,14 +181,13 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   protected async reviewContact(contact: Contact): Promise<void> {
+    const updateContact = (changed: Contact) => this.updateContact(changed);
     if (this.inModal() && this.stack) {
       this.isReviewing = true;
-      const updateContact = (changed: Contact) => this.updateContact(changed);
       await this.stack.push(await memberProfile(), { contact, updateContact });
       return;
     }
-    const changed = await this.modals.open(memberProfile, { contact, inModal: true }, panel);
-    if (changed) this.updateContact(changed);
+    await this.modals.open(memberProfile, { contact, inModal: true, updateContact }, panel);
   }
 
   /** What was decided on the applicant's own page. */
@@ -192,6 +198,9 @@ export class WaitingRoomPage implements OnDestroy {
       ({ contact }) => contact.userAccountId === userAccountId,
     );
     if (wasDeclined && decision !== 'decline') return void this.loading.run();
+    if (!decision && this.decided().has(userAccountId)) {
+      this.decided.update((decided) => new Map([...decided].filter(([id]) => id !== userAccountId)));
+    }
     if (!decision || wasDeclined) return;
     this.decided.update((decided) => new Map([...decided, [userAccountId, decision]]));
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
@@ -214,6 +223,7 @@ export class WaitingRoomPage implements OnDestroy {
       );
     }
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+    if (decision === 'accept') await this.teams.ask(changed[0]);
   }
 
   protected readonly undoing = new Task(async (contact: Contact) => {

@@ -87,9 +87,10 @@ export class ClubWaitingPage {
   protected readonly currentActive = linkedSignal<boolean, number>({
     source: this.isWritten,
     computation: (isWritten, before) =>
-      isWritten && !before?.source && !this.isSending ? 1 : (before?.value ?? 0),
+      isWritten && !before?.source && !this.hasBegun ? 1 : (before?.value ?? 0),
   });
-  private isSending = false;
+  /** To send: from then on only the end of that turns the page. */
+  private hasBegun = false;
   protected readonly registrationFormDue = signal(false);
   private hasCheckedRegOptions = '';
   protected readonly messages = signal<Record<number, string>>({});
@@ -136,7 +137,7 @@ export class ClubWaitingPage {
 
   /** What couldn't be sent stays, to be sent again. */
   private async send(): Promise<void> {
-    this.isSending = true;
+    this.hasBegun = true;
     const people = this.userMessageList() ?? [];
     let failed = false;
     for (const person of people) {
@@ -151,7 +152,6 @@ export class ClubWaitingPage {
       });
       if (!saved) failed = true;
     }
-    this.isSending = false;
     if (failed) {
       void this.toasts.presentToast('clubWaiting.notSent');
       return;
@@ -177,8 +177,21 @@ export class ClubWaitingPage {
   private async doRefresh(): Promise<void> {
     await this.account.getFreshUserDetails();
     await this.account.setCurrentClubByCode(this.currentClub().club);
+    await this.rememberClub();
     const family = [this.currentUser(), ...this.dependants()];
     await this.book.getMissingContactList(family.map(({ userAccountId }) => userAccountId));
+  }
+
+  /** Another device opens this club, too, and not the one that they were in before. */
+  private async rememberClub(): Promise<void> {
+    const { dravoVoucherId } = this.currentClub();
+    const { address, userAccountId } = this.currentUser();
+    if (!address || !dravoVoucherId) return;
+    const { addressId, addressBookId } = address;
+    await this.book.updateProfileFields({
+      ...{ addressId, addressBookId, targetUserAccountId: userAccountId },
+      updateFields: { lastDravoVoucherId: dravoVoucherId },
+    });
   }
 
   /** Who waits has time for what the club wants to know. Once for each club. */

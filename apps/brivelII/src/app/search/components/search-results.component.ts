@@ -83,7 +83,10 @@ export class SearchResultsComponent {
       autoComplete.filter((found): found is Of<Type> => found.type === kind);
     return { page: of('page'), contact: of('contact'), chat: of('chat'), helpCenter: of('helpCenter') };
   });
-  private readonly limits = linkedSignal({ source: this.results, computation: () => first });
+  private readonly limits = linkedSignal({
+    source: () => this.results().searchTerm,
+    computation: () => first,
+  });
 
   protected readonly pages = computed(() => this.sections().page.slice(0, this.limits().page));
   protected readonly contacts = computed(() => {

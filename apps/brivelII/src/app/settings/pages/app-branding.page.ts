@@ -63,9 +63,10 @@ export class AppBrandingComponent extends ModalScreen<void> {
   protected readonly changes = signal(false);
 
   protected readonly saving = new Task(async () => {
-    const saved = this.save();
+    let saved: Promise<boolean> | undefined;
     const moment = new Promise((over) => setTimeout(over, 5000));
-    await this.loader.withLoader(() => Promise.race([saved, moment]));
+    // Without a connection nothing is to be on its way: the person is told to try again.
+    await this.loader.withLoader(() => Promise.race([(saved = this.save()), moment]));
     if (await saved) await this.close();
   });
 

@@ -6,7 +6,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { emailPreferences } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -155,7 +155,12 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       updateFields: { notificationSettings: changed },
     });
     const moment = new Promise((over) => setTimeout(over, 2000));
-    await this.loader.withLoader(() => Promise.race([saving, moment]), undefined, { spinner: 'bubbles' });
+    try {
+      await this.loader.withLoader(() => Promise.race([saving, moment]), undefined, { spinner: 'bubbles' });
+    } catch (error) {
+      // Without a connection it waits, as the other switches do.
+      if (!(error instanceof TimeOutError)) throw error;
+    }
     if (await saving) this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
     this.edit({ reduceNotifications: undefined });
   }

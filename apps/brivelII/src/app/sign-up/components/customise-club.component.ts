@@ -110,7 +110,7 @@ export class CustomiseClubComponent {
 
   protected later(): void {
     void this.creation.customiseLater();
-    if (this.creation.freeFolderCode) void this.creation.finish();
+    if (this.creation.campaign.freeFolderCode) void this.creation.finish();
     else void this.creation.next.run(7, false);
   }
 }

@@ -25,6 +25,7 @@ import { Task } from '@app/shared/task';
 import { IonInput } from '@ionic/angular/ion-input';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { keepCampaign } from '../data/campaign';
 import { ClubCreation } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
 import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
@@ -136,9 +137,14 @@ export class SignUpComponent {
 
   constructor() {
     effect(() => {
-      this.creation.freeFolderCode = this.freeFolderCode();
-      this.creation.sqpTypeRef = this.sqpTypeRef();
-      this.creation.referrer = this.referrer();
+      const [freeFolderCode, sqpTypeRef, referrer] = [
+        this.freeFolderCode(),
+        this.sqpTypeRef(),
+        this.referrer(),
+      ];
+      if (!freeFolderCode && !sqpTypeRef && !referrer) return;
+      this.creation.campaign = { freeFolderCode, sqpTypeRef, referrer };
+      keepCampaign(this.creation.campaign);
     });
     this.creation.remember = () => this.remember();
     let isFirst = true;

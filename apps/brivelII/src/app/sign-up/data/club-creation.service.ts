@@ -27,6 +27,7 @@ import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { catchError, filter, firstValueFrom, of, switchMap, timeout, timer } from 'rxjs';
 import { stays, validateSms } from '../sign-up.screens';
+import { forgetCampaign, keptCampaign } from './campaign';
 import { ClubSearchService } from './club-search.service';
 import { MobileSignInService } from './mobile-sign-in.service';
 import {
@@ -109,10 +110,9 @@ export class ClubCreation {
   /** Where this visit began. Nobody goes back beyond it. */
   readonly startStep = signal(0);
 
-  // Set by the flow: what the address offered, and the choice to stay signed in.
-  freeFolderCode = '';
-  sqpTypeRef = '';
-  referrer = '';
+  /** What the address offered that brought the person, maybe in another tab. */
+  campaign = keptCampaign();
+  /** Set by the flow: the choice to stay signed in. */
   remember: () => boolean = () => true;
 
   readonly firstName = signal(this.draft?.firstName ?? '');
@@ -217,7 +217,7 @@ export class ClubCreation {
       this.signUpStep.set(this.draft?.step || 1);
       return;
     }
-    await this.checkStepClubAttribute(pending);
+    if (!(await this.checkStepClubAttribute(pending))) return;
     const left = read<Left>(leftKey);
     const club = this.currentClub();
     const first = pending === SetupStep.Customise ? 6 : (await this.hasTeams(club)) ? 5 : 4;
@@ -417,7 +417,8 @@ export class ClubCreation {
   /** Goes on with a club that the server has made, once it is among the person's clubs. */
   private async clubCreated(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
-    if (!this.freeFolderCode) this.signUpStep.set(4);
+    const { freeFolderCode, referrer } = this.campaign;
+    if (!freeFolderCode) this.signUpStep.set(4);
     const club = await this.loader.withLoader(() => this.enter(clubCode), 30_000);
     if (!club) {
       await this.navigation.navigateRoot('/app/dashboard');
@@ -426,9 +427,11 @@ export class ClubCreation {
     this.currentClub.set(club);
     this.user = this.session.getCurrentUser();
     const { userAccountId } = this.user;
-    if (this.referrer) void this.session.updateClubWS({ info: this.referrer }, clubCode);
-    if (this.freeFolderCode) {
-      this.folders.setGotFoldersAttribute(this.freeFolderCode, club, userAccountId);
+    if (referrer) void this.session.updateClubWS({ info: referrer }, clubCode);
+    if (freeFolderCode) {
+      this.folders.setGotFoldersAttribute(freeFolderCode, club, userAccountId);
+      const pack = this.folders.getFreeFolderInfo(freeFolderCode);
+      if (pack) this.folders.setFolderCodeId(pack.sportCodeId);
       this.ncos.setAttribute(SetupStep.Customise, club, userAccountId);
       this.signUpStep.set(6);
     } else {
@@ -592,9 +595,9 @@ export class ClubCreation {
     const club = this.currentClub();
     const user = this.user ?? this.session.getCurrentUser();
     if (club) this.ncos.setAttribute(SetupStep.Finished, club, user.userAccountId);
-    if (club && this.sqpTypeRef) {
-      this.squeezePages.recordSqpSignUp(this.sqpTypeRef, club, user.userAccountId);
-    }
+    const { sqpTypeRef } = this.campaign;
+    if (club && sqpTypeRef) this.squeezePages.recordSqpSignUp(sqpTypeRef, club, user.userAccountId);
+    forgetCampaign();
     const [mobile] = user.mobiles;
     if (this.platform.isNative && mobile && !mobile.mobileVerified) await this.doSMSValidation(mobile.number);
     await this.navigation.navigateRoot('/app/dashboard');
@@ -610,17 +613,20 @@ export class ClubCreation {
 
   // ---- Taking up a club that was left half way ----
 
-  /** Settles which of the clubs that stand at this step the person goes on with. */
-  private async checkStepClubAttribute(step: number): Promise<void> {
+  /** Settles which of the clubs that stand at this step the person goes on with. False when they leave the setup. */
+  private async checkStepClubAttribute(step: number): Promise<boolean> {
     const clubs = this.session.clubService;
     const pending = await this.ncos.checkStepClubAttribute(step);
     const isPending = (club: ClubRecord) =>
       !!pending?.some(({ dravoVoucherId }) => dravoVoucherId === club.dravoVoucherId);
-    if (pending && pending.length > 1) await this.chooseClub(clubs.getClubs().filter(isPending));
+    const isChosen =
+      !pending || pending.length < 2 || (await this.chooseClub(clubs.getClubs().filter(isPending)));
+    if (!isChosen) return false;
     const club = clubs.getCurrentClub();
     this.currentClub.set(club);
     this.takeOver(club);
     void this.toast.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
+    return true;
   }
 
   /** What was settled before the person left stays as it is. */
@@ -631,7 +637,7 @@ export class ClubCreation {
     this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
   }
 
-  private async chooseClub(pending: ClubRecord[]): Promise<void> {
+  private async chooseClub(pending: ClubRecord[]): Promise<boolean> {
     const clubs = this.session.clubService;
     const alert = await this.alerts.create({
       header: 'signUp.severalClubs',
@@ -646,7 +652,10 @@ export class ClubCreation {
     await alert.present();
     const { role } = await alert.onDidDismiss();
     const chosen = pending.find(({ club }) => club === role);
-    if (chosen) return clubs.changeClub(chosen.addressBookId);
+    if (chosen) {
+      clubs.changeClub(chosen.addressBookId);
+      return true;
+    }
     const other = clubs.getClubs().find((club) => !pending.includes(club));
     if (other) {
       await this.session.setCurrentClubByCode(other.club);
@@ -655,6 +664,7 @@ export class ClubCreation {
       await this.session.logout(true);
       await this.navigation.navigateRoot('/welcome');
     }
+    return false;
   }
 
   private async tell(header: string, message: string): Promise<void> {
