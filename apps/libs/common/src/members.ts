@@ -55,6 +55,15 @@ export function managerLabelIds(addressLabels: readonly Place[] | undefined): Se
   return new Set(places?.map(({ contactLabelId }) => contactLabelId));
 }
 
+/** The same without what they looked after in a season that is archived: over people that gives no right any more. */
+export function managesNow(
+  addressLabels: readonly Place[],
+  labels: ReadonlyMap<number, Pick<ContactLabel, 'archiveSeasonId'>>,
+): Set<number> {
+  const managed = managerLabelIds(addressLabels);
+  return new Set([...managed].filter((id) => isCurrent(labels.get(id) ?? { archiveSeasonId: 0 })));
+}
+
 /** Whether a manager of `managed` manages one of the asked labels, directly or from above. */
 export function managesAny(
   managed: ReadonlySet<number>,

@@ -3,8 +3,8 @@ import {
   isCurrent,
   isLive,
   isSectionTreasurer,
-  managerLabelIds,
   managesAny,
+  managesNow,
   relativeIds,
   withLabelsBelow,
 } from './members';
@@ -47,7 +47,7 @@ export function sightOf(
     relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
   );
   const family = new Set([userAccountId, ...kin]);
-  const managed = managerLabelIds(addressLabels);
+  const managed = managesNow(addressLabels, labels);
   const kept = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
   const pickedFrom = [...managed].flatMap((id) => {
     const label = labels.get(id);

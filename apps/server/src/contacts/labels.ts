@@ -1,8 +1,9 @@
-import { isLive } from '@common/members';
+import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { labelWriters } from '@common/writers';
 import { isNone } from '../doors';
 import { calendarFile } from '../events/calendar-file';
+import { endTeam, withdrawFromPlanned } from '../events/state';
 import { allow, type Guarded, insist, type Session } from '../handlers';
 import { writable } from '../writing';
 import { label } from './doors';
@@ -50,6 +51,16 @@ export const labelHandlers: Guarded<ContactsMethods> = {
     const section = above?.displayAddressBook ? above.contactLabelId : above?.parentSectionContactLabelId;
     const moved =
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: section ?? 0 };
+    const mailNames = new Set(
+      labelsOf(world, club).flatMap((other) =>
+        isLive(other) && isCurrent(other) && other.contactLabelId !== id ? (other.emailUserName ?? []) : [],
+      ),
+    );
+    if (!known)
+      fields.emailUserName = freeName(fields.emailUserName || (before.emailUserName ?? ''), mailNames);
+    const isTaken = !!fields.emailUserName && mailNames.has(fields.emailUserName);
+    const isAsked = fields.emailUserName !== known?.emailUserName;
+    insist(!isTaken || !isAsked, 'Another team has this e-mail address');
     const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, name });
     const isPlaced = known && above && fields.orderIndex !== undefined;
     return { contactLabel, ...(isPlaced && { contactLabels: place(session, contactLabel) }) };
@@ -72,11 +83,15 @@ export const labelHandlers: Guarded<ContactsMethods> = {
     );
     if (childLabels.length) return { childLabels };
     keepLabel(session, { ...gone, deletedDate: Date.now() });
-    world.teams.delete(id);
-    for (const member of world.members(club)) {
-      const roles = member.roles.filter(({ teamId }) => teamId !== id);
-      if (roles.length < member.roles.length) Object.assign(member, { roles, edited: Date.now() });
-    }
+    endTeam(world, club, id, () => {
+      world.teams.delete(id);
+      for (const member of world.members(club)) {
+        const roles = member.roles.filter(({ teamId }) => teamId !== id);
+        if (roles.length === member.roles.length) continue;
+        Object.assign(member, { roles, edited: Date.now() });
+        withdrawFromPlanned(world, member, id);
+      }
+    });
     return { deletedContactLabelIds: [id] };
   },
 
@@ -90,6 +105,13 @@ export const labelHandlers: Guarded<ContactsMethods> = {
     return { url };
   },
 };
+
+/** "under12otters2", where a team that was renamed has kept its address. */
+function freeName(name: string, taken: ReadonlySet<string>): string {
+  let free = name;
+  for (let next = 2; taken.has(free); next++) free = `${name}${next}`;
+  return free;
+}
 
 /** Puts a label in its place among its siblings, which make room. */
 function place(session: Session, moved: ContactLabel): ContactLabel[] {

@@ -3,8 +3,8 @@ import {
   fullName,
   isLive,
   labelsById,
-  managerLabelIds,
   managesAny,
+  managesNow,
   readGender,
   relativeIds,
 } from '@common/members';
@@ -219,7 +219,7 @@ export class View {
     // What a page shows to all holds nobody's details, whoever had it made.
     const isPage = session.pass && !isPersonal(session.pass);
     this.sight = isPage ? () => ({ details: false, personal: false }) : sightOf(this.me, this.labels);
-    this.managed = managerLabelIds(this.me.addressLabels);
+    this.managed = managesNow(this.me.addressLabels, this.labels);
     const { userAccountId, dependants, guardians, addressBookId } = this.me;
     // An aunt who doesn't answer for a child sees no more of it than others.
     const kin = [dependants, guardians].flatMap((relations) =>

@@ -3,7 +3,7 @@ import { ageOf, isAdult } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
-import { inviteToPlanned } from '../events/state';
+import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { type Guarded, insist, type Named, type Session } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -58,6 +58,7 @@ export const roleHandlers: Guarded<ContactsMethods> = {
     note(session.world, holder, contactLabelId, name, false);
     holder.roles = holder.roles.filter((other) => other !== role);
     holder.edited = Date.now();
+    withdrawFromPlanned(session.world, holder, contactLabelId);
     if (isPlayer) releaseGuardians(session, holder, contactLabelId);
     return { targetUserId: holder.userAccountId, contactLabelId };
   },
@@ -117,6 +118,7 @@ function releaseGuardians({ world, club }: Session, { guardianIds }: Member, tea
     note(world, guardian, teamId, place.name, false);
     guardian.roles = guardian.roles.filter((one) => one !== place);
     guardian.edited = Date.now();
+    withdrawFromPlanned(world, guardian, teamId);
   }
 }
 

@@ -112,13 +112,53 @@ it('tells the invited people what has changed, and reminds only those who have n
     };
   };
   const own = await mails({ updateFields: { notificationText: 'Bring a torch' } });
-  expect(own.text).toMatch(/^Bring a torch/);
+  expect(own.text).toMatch(/^Can you come to Training\?[^]*Bring a torch$/);
   const moved = await mails({ updateFields: { matchTime: matchTime + 1_800_000 } });
   expect(moved).toMatchObject({ text: expect.stringContaining('has changed') as string, toPlayer: true });
   const reminder = await mails({ onlyNonResponders: true });
   expect(reminder).toMatchObject({
     text: expect.stringContaining('Can you come') as string,
     toPlayer: false,
+  });
+});
+
+it('tells once that somebody is in the team, whoever picks them or confirms it', async () => {
+  const { ask, id, next, world } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: true, position: '' };
+  const { email } = world.accounts.get(id(player))!;
+  const heard = () =>
+    world.outbox.letters.filter(({ to, text }) => to === email && text.includes('in the team'));
+  await ask(manager, 'dropFromEvent', { ...who, notifyUser: false });
+  await ask(manager, 'selectForEvent', who);
+  await ask('Gwenllian Prys-Abercrombie', 'selectForEvent', who);
+  await ask(manager, 'teamConfirmed', { eventFixtureId });
+  expect(heard()).toHaveLength(1);
+  await ask(manager, 'dropFromEvent', who);
+  await ask(manager, 'selectForEvent', who);
+  expect(heard()).toHaveLength(3);
+});
+
+it('asks nobody any more to what a team plans that they have left, or that has ended', async () => {
+  const { ask, id, next, world, change, team } = setUp();
+  const [match, training] = [next('Under 12 Otters'), next('Under 12 Otters', 'Training')];
+  const calendar = calendarOf(world, 'saltmarsh');
+  const isAsked = (event: KeptEvent, name: string) => calendar.placesOf(event).has(id(name));
+  change(training, { contactLabelIds: [team('Under 12 Otters'), team('Women’s 2nds')] });
+  const places = [player, son].map((name) => calendar.placesOf(match).get(id(name))!);
+  calendar.invite(training.eventFixtureId, places);
+  const { roles } = world.membership('saltmarsh', id(son))!;
+  const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
+  await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: 0 });
+  expect([match, training].map((event) => isAsked(event, son))).toEqual([false, false]);
+  // His mother plays for the other team.
+  expect([match, training].map((event) => isAsked(event, player))).toEqual([false, true]);
+
+  const ended = team('Under 12 Otters');
+  await ask('Gwenllian Prys-Abercrombie', 'deleteContactLabel', { contactLabelId: ended });
+  expect(calendar.events.get(match.eventFixtureId)?.deletedDate).toBeGreaterThan(0);
+  expect(calendar.events.get(training.eventFixtureId)).toMatchObject({
+    ...{ deletedDate: -1, contactLabelIds: [team('Women’s 2nds')] },
   });
 });
 

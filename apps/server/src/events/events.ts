@@ -106,7 +106,7 @@ export const eventHandlers: Guarded<EventsMethods> = {
         .filter(({ responseType }) => !onlyNonResponders || !responseType)
         .map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
-      tell(view, session, event, reason ? 'written' : isMoved ? 'changed' : 'invited', {
+      tell(view, session, event, isMoved ? 'changed' : 'invited', {
         ...{ userIds, isNew, reason },
       });
     }

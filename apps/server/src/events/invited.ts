@@ -45,18 +45,7 @@ export const invitedHandlers: Guarded<EventsMethods> = {
     view.insistMayAnswer(event, place, responseType);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: Date.now() };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
-    const answer = put(view, event, { ...place, ...fields, ...hasLooked });
-    // Whoever looks at the event, or answers for the same child, sees it.
-    const { guardianIds = [] } = session.world.membership(session.club, userAccountId) ?? {};
-    const managers = concerned(view, session, event).filter(
-      (id) => session.world.accounts.has(id) && runs(session, event, id),
-    );
-    session.push('pushEventUpdate', { eventFixture: told(current(view, event)) }, [
-      ...managers,
-      ...guardianIds,
-      userAccountId,
-    ]);
-    return answer;
+    return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },
 
   acknowledgeSelection: ({ eventFixtureId, targetUserAccountId }, session) => {
@@ -66,7 +55,7 @@ export const invitedHandlers: Guarded<EventsMethods> = {
     const mayAnswer = session.speaksFor(place.userAccountId) || view.manages(event);
     insist(mayAnswer, 'You can only answer for yourself and your family');
     insist(isSelected(place), 'You are not in the team any more');
-    return put(view, event, { ...place, acknowledgedSelection: Date.now() });
+    return answer(view, session, event, { ...place, acknowledgedSelection: Date.now() });
   },
 
   selectForEvent: ({ notifyUser, position, ...who }, session) =>
@@ -180,6 +169,22 @@ export const invitedHandlers: Guarded<EventsMethods> = {
     return { selectedEventUsers: places.filter(isSelected) };
   },
 };
+
+/** Whoever manages the event, or answers for the same child, sees what was said. */
+function answer(view: EventView, session: Session, event: KeptEvent, place: EventUser) {
+  const said = put(view, event, place);
+  const { userAccountId } = place;
+  const { guardianIds = [] } = session.world.membership(session.club, userAccountId) ?? {};
+  const managers = concerned(view, session, event).filter(
+    (id) => session.world.accounts.has(id) && runs(session, event, id),
+  );
+  session.push('pushEventUpdate', { eventFixture: told(current(view, event)) }, [
+    ...managers,
+    ...guardianIds,
+    userAccountId,
+  ]);
+  return said;
+}
 
 interface Who {
   eventFixtureId: Named;

@@ -16,10 +16,14 @@ const refund: Record<Language, (paid: string) => string> = {
   es: (paid) => `El club te dirá cómo recuperas tus ${paid}.`,
 };
 
-function saying(lines: Record<Language, (about: About) => string>): Letter<About> {
+/** The line that begins it, and what somebody added. */
+type Lines = string | [string, string | undefined];
+
+function saying(lines: Record<Language, (about: About) => Lines>): Letter<About> {
   const write = (language: Language) => (about: About) => {
     const { title, events, paid } = about;
-    const text = [lines[language](about), ...events, paid && refund[language](paid)];
+    const [first, added] = [lines[language](about)].flat();
+    const text = [first, ...events, added, paid && refund[language](paid)];
     return { subject: title, text: text.filter(Boolean).join('\n\n') };
   };
   return { en: write('en'), es: write('es') };
@@ -52,18 +56,26 @@ function spanish({ isForReader, children }: About, verbs: Forms, before = '') {
 const está: Forms = ['estás', 'está', 'están', 'estáis'];
 const puede: Forms = ['puedes', 'puede', 'pueden', 'podéis'];
 
+export const changedWords: Record<Language, (title: string) => string> = {
+  en: (title) => `${eventNames.en(title)} has changed.`,
+  es: (title) => `${eventNames.es(title)}: hay cambios.`,
+};
+
 export const eventLetters = {
   invited: saying({
-    en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
+    en: (about) => [
+      `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
+      about.reason,
+    ],
     es: (about) => {
       const opponent = opponentOf(about.title);
       const what = opponent ? `jugar contra ${opponent}` : `venir a ${about.title}`;
-      return `¿${capital(spanish(about, puede))} ${what}?`;
+      return [`¿${capital(spanish(about, puede))} ${what}?`, about.reason];
     },
   }),
   changed: saying({
-    en: ({ title }) => `${eventNames.en(title)} has changed. Now:`,
-    es: ({ title }) => `${eventNames.es(title)}: hay cambios. Ahora:`,
+    en: ({ title, reason }) => [`${changedWords.en(title)} Now:`, reason],
+    es: ({ title, reason }) => [`${changedWords.es(title)} Ahora:`, reason],
   }),
   cancelled: saying({
     en: ({ title, reason = '' }) => `${eventNames.en(title)} is cancelled. ${reason}`.trim(),
@@ -81,7 +93,6 @@ export const eventLetters = {
     en: (about) => `${capital(english(about))} ${are(about)} not in the team any more: ${about.title}`,
     es: (about) => `${capital(spanish(about, está, 'ya no '))} en el equipo: ${eventNames.es(about.title)}`,
   }),
-  written: saying({ en: ({ reason = '' }) => reason, es: ({ reason = '' }) => reason }),
 };
 
 export const meetAt: Record<Language, (time: string) => string> = {

@@ -3,6 +3,7 @@ import { isLive } from '@common/members';
 import type { Unseen } from '@common/sight';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { labelsOf } from '../contacts/records';
+import { soldPlaces } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { areaState } from '../world';
 import { demoCalendar } from './demo';
@@ -59,6 +60,28 @@ export class Calendar {
     });
   }
 
+  /** Takes who left a team out of what it has planned, unless another team, a manager or a payment keeps them there. */
+  withdraw({ userAccountId, roles }: Member, teamId: number): KeptEvent[] {
+    const sold = soldPlaces(this);
+    const planned = [...this.events.values()].filter(
+      (event) => isLiveEvent(event) && event.startDate > Date.now() && this.isAskedTo(event, teamId),
+    );
+    return planned.flatMap((event) => {
+      const places = this.placesOf(event);
+      const place = places.get(userAccountId);
+      const stays =
+        !place ||
+        place.roleInTeam === 'Guest' ||
+        sold.get(event.eventFixtureId)?.paid.get(userAccountId) ||
+        roles.some((other) => this.isAskedTo(event, other.teamId));
+      if (stays) return [];
+      places.delete(userAccountId);
+      const left = { ...event, editedDate: Date.now() };
+      this.events.set(event.eventFixtureId, left);
+      return left;
+    });
+  }
+
   private isAskedTo(event: KeptEvent, teamId: number): boolean {
     const { contactLabelIds } = event;
     return (isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds).includes(teamId);
@@ -104,6 +127,43 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
       if (!calendar.isAnnounced(event)) continue;
       world.push('saveEvent', club, { eventFixture: told(event) }, [userAccountId, ...guardianIds]);
     }
+  }
+}
+
+/** For who has left a team: they aren't asked to what it has planned any more. */
+export function withdrawFromPlanned(world: World, member: Member, teamId: number): void {
+  const { club, userAccountId, guardianIds } = member;
+  for (const event of calendarOf(world, club).withdraw(member, teamId)) {
+    const people = [userAccountId, ...guardianIds, ...managersOf(world, club, event)];
+    world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
+  }
+}
+
+const managersOf = (world: World, club: string, { contactLabelIds }: KeptEvent): number[] =>
+  world
+    .members(club)
+    .map(({ userAccountId }) => userAccountId)
+    .filter((id) => contactLabelIds.some((teamId) => world.manages(club, id, teamId)));
+
+/** Takes a team out of all that is planned. What is for this team alone goes with it; what was played stays. */
+export function endTeam(world: World, club: string, teamId: number, leave: () => void): void {
+  const calendar = calendarOf(world, club);
+  const { events } = calendar;
+  const isPlanned = (event: KeptEvent) =>
+    isLiveEvent(event) && event.startDate > Date.now() && event.contactLabelIds.includes(teamId);
+  const [editedDate, planned] = [Date.now(), [...events.values()].filter(isPlanned)];
+  for (const event of planned.filter(({ contactLabelIds }) => contactLabelIds.length === 1)) {
+    const ended = { ...event, deletedDate: editedDate, editedDate };
+    events.set(event.eventFixtureId, ended);
+    const invited = calendar.isAnnounced(event) ? [...calendar.placesOf(event).keys()] : [];
+    const parents = invited.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
+    const people = [...invited, ...parents, ...managersOf(world, club, event)];
+    world.push('saveEvent', club, { eventFixture: told(ended) }, people);
+  }
+  leave();
+  for (const event of [...events.values()].filter(isPlanned)) {
+    const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
+    events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
   }
 }
 

@@ -2,14 +2,14 @@ import type { Session } from '../handlers';
 import { readersOf, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
-import { eventLetters, meetAt } from './letters';
+import { changedWords, eventLetters, meetAt } from './letters';
 import type { KeptEvent } from './state';
 import type { EventView } from './view';
 
 /** What happened, as the app words it among the notifications. */
 const names = {
   ...{ invited: 'firstPrompt', changed: 'edited', cancelled: 'cancelled', reinstated: 'edited' },
-  ...{ selected: 'selected', dropped: 'dropped', written: 'edited' },
+  ...{ selected: 'selected', dropped: 'dropped' },
 } satisfies Record<keyof typeof eventLetters, string>;
 
 /** How long the invitation to a new event waits for others of its series, which go into the same letter. */
@@ -21,11 +21,24 @@ interface Waiting {
 }
 const waitingOf = areaState(() => new Map<string, Waiting>());
 
+/** By event and person: whether they last heard that they are in the team, or that they aren't any more. */
+const heardOf = areaState(() => new Map<string, 'selected' | 'dropped'>());
+
+/** Two managers may pick the same person, and who confirms a team tells all of it. */
+function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, userId: number): boolean {
+  if (news !== 'selected' && news !== 'dropped') return true;
+  const heard = heardOf(session.world);
+  const key = `${eventFixtureId} ${userId}`;
+  if (heard.get(key) === news) return false;
+  heard.set(key, news);
+  return true;
+}
+
 interface Choice {
   /** Everybody who is invited, without this. */
   userIds?: Iterable<number>;
   isNew?: boolean;
-  /** What the manager wrote: in place of the usual words, or behind them. */
+  /** What the manager wrote, below the usual words. */
   reason?: string;
   /** What these people paid for it. */
   paid?: (people: readonly number[]) => string | undefined;
@@ -41,7 +54,7 @@ export function tell(
 ): void {
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
-  const asked = new Set(userIds ?? places.keys());
+  const asked = new Set([...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id)));
   // Who is on the team for a child's sake is asked about the child.
   const isForChild = (id: number) =>
     places.get(id)?.roleInTeam === 'Guardian' &&
@@ -57,9 +70,15 @@ export function tell(
     const series = [club, userId, reader.id, event.title, news, reason].join('\n');
     if (isNew) inSeries(waitingOf(world), series, about, write);
     else write([about]);
-    const notificationText = news === 'written' ? reason : undefined;
+    const notificationText = news === 'changed' && reason ? changedWith(session, event, reason) : undefined;
     reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
   }
+}
+
+/** In the app, words that come with a notification take the place of its own. */
+function changedWith({ clubRecord }: Session, { title }: KeptEvent, reason: string): string {
+  const { language } = Wording.of(clubRecord);
+  return `${changedWords[language](title)} ${reason}`;
 }
 
 /** When and where it is, and its address. */

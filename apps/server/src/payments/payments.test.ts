@@ -96,7 +96,7 @@ it('lets nobody send the club’s money elsewhere', async () => {
 });
 
 it('copies what the next season does not have, with the order of its choices', async () => {
-  const { ask, named, save, products, clubSeasonId } = await setUp();
+  const { ask, named, save, products, clubSeasonId, world, id } = await setUp();
   const fee = await named('Match fee');
   const [student] = fee.concessionaryProducts;
   const displayOrder = [student!.stripeProductId, fee.stripeProductId];
@@ -112,6 +112,22 @@ it('copies what the next season does not have, with the order of its choices', a
 
   const copy = { oldClubSeasonId: clubSeasonId, clubSeasonId: next.clubSeasonId };
   expect(await ask(treasurer, 'archiveSeason', { ...copy, copy: true })).toEqual({ skippedProducts: [] });
+  // Who looked after a team in the season that is over sees nothing of its people any more.
+  const { contactLabels } = await ask(treasurer, 'getContactLabels', {});
+  const otters = contactLabels.filter(({ name }) => name === 'Under 12 Otters');
+  const [kept, now] = [clubSeasonId, 0].map((season) => otters.find((one) => one.archiveSeasonId === season));
+  expect(kept).toMatchObject({ newSeasonId: now?.contactLabelId, displayTeam: true });
+  const sami = world.membership('saltmarsh', id('Sami Haddad'))!;
+  expect(sami.roles.map(({ teamId }) => teamId)).toContain(kept?.contactLabelId);
+  const former = world.membership('saltmarsh', id(coach))!;
+  const reads = async () =>
+    (await ask(coach, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 })).contacts.find(
+      ({ userAccountId }) => userAccountId === sami.userAccountId,
+    )?.address.postCode;
+  expect(await reads()).toBeTruthy();
+  former.roles = former.roles.filter(({ teamId }) => teamId !== now?.contactLabelId);
+  expect(await reads()).toBeFalsy();
+
   const copied = (await products(next.clubSeasonId)).find(({ title }) => title === 'Match fee');
   expect(copied?.displayOptions?.displayOrder).toEqual([
     copied?.concessionaryProducts[0]?.stripeProductId,

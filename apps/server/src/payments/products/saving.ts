@@ -41,7 +41,9 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   const times = [availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp];
   const days = product.displayOptions?.fixedInstalmentDates ?? [];
   insist([...times, ...days].every(isTime) && product.instalmentPeriod < 400, 'This is no day');
-  const teams = new Set(shop.world.teamsOf(shop.club).map(({ teamId }) => teamId));
+  const named = [...before.contactLabelIds, ...(before.boughtContactLabelIds ?? [])];
+  // A team that has ended since stays named: without any, the product would be for everybody.
+  const teams = new Set([...shop.world.teamsOf(shop.club).map(({ teamId }) => teamId), ...named]);
   const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
   insist(
     labelIds.every((id) => teams.has(id)),
