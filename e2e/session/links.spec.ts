@@ -45,3 +45,34 @@ test('who logs out leaves nothing with which one gets in again', async ({ page, 
   await expect(page).toHaveURL(/welcome/, late);
   await expect.poll(() => server.world.ownerOf(own)).toBe(0);
 });
+
+test('the letters of a club lead its members to their form, and to the question of the season', async ({
+  page,
+  server,
+}) => {
+  const { world, url } = server;
+  const club = 'brannocs';
+  const people = world.members(club).filter(({ waiting }) => !waiting);
+  const sender = people.find(({ administrator }) => administrator)!;
+  const reader = people.find(
+    ({ administrator, guardianIds, userAccountId }) =>
+      !administrator && !guardianIds.length && world.accounts.get(userAccountId)?.email,
+  )!;
+  const { userAccountId } = reader;
+  const linkIn = async (isSeasonOptIn: boolean) => {
+    const mail = { subject: 'Hello', paragraphs: ['Please look'], userAccountIds: [userAccountId] };
+    const userHash = world.userHash(sender.userAccountId);
+    const request = { method: 'inviteEmails', club, userHash, isSeasonOptIn, ...mail };
+    await fetch(`${url}/servlet/chat`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ ...request, metadata: { uuid: crypto.randomUUID() } }),
+    });
+    const letter = world.outbox.letters.filter(({ to }) => to === world.accounts.get(userAccountId)?.email);
+    return /http\S+/.exec(letter.at(-1)?.text ?? '')?.[0] ?? '';
+  };
+  await page.goto(await linkIn(true));
+  await expect(page.locator('app-season-opt-in-modal')).toBeVisible(late);
+  await page.goto(await linkIn(false));
+  await expect(page).toHaveURL(/registrationForm\/membership/, late);
+});

@@ -30,6 +30,7 @@ const form: Method[] = [
   'getContacts',
   'getContactLabels',
   'latestClubSeason',
+  'getAllClubSeasons',
   'getStripeClubProducts',
   'clubRegistrationOptions',
   'answerRegistrationOption',

@@ -1,7 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import type { RegistrationDesk } from '@app/area-slots';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -15,13 +14,10 @@ import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstKnown } from '@common/first-known';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { ModalController } from '@ionic/angular/modal-controller';
 import { firstValueFrom } from 'rxjs';
-import { seasonOptIn } from '../home.screens';
-import { FamilyService } from './family.service';
 import { PlayCricketCheckService } from './play-cricket-check.service';
 import { RegistrationDeskService } from './registration-desk.service';
-import { membersToAsk, withoutAnswer } from './season-opt-in';
+import { SeasonQuestionService } from './season-question.service';
 
 /** What home has to settle with a person who enters a club. One question at a time, and each once while home stands. */
 @Injectable()
@@ -29,16 +25,14 @@ export class HomeChecksService {
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
   private readonly clubSetup = inject(NewClubSetupService);
-  private readonly family = inject(FamilyService);
   private readonly firstView = inject(FirstViewService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
-  private readonly overlays = inject(ModalController);
   private readonly playCricket = inject(PlayCricketCheckService);
   private readonly router = inject(Router);
   private readonly registration = inject(RegistrationDeskService);
+  private readonly season = inject(SeasonQuestionService);
   private readonly toast = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
@@ -51,7 +45,7 @@ export class HomeChecksService {
     this.running = true;
     try {
       await this.checkUserProfile(user, club);
-      await this.checkSeason(user, club);
+      await this.season.ask(user, club);
       await this.playCricket.run(user, club);
     } catch (error) {
       // Without a connection they are asked another time.
@@ -110,26 +104,6 @@ export class HomeChecksService {
       if (!(error instanceof RequestError)) throw error;
       await this.toast.presentToast(error.message);
     }
-  }
-
-  /** With another question on the screen it waits for the next time. */
-  async checkSeason(currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
-    if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return;
-    const known = await firstValueFrom(this.family.people);
-    if (!withoutAnswer(known, currentClub).length) return;
-    // They may have answered on another device, or just before this start.
-    const fresh = await Promise.all(known.map((one) => this.book.getMissingContact(one.userAccountId, true)));
-    const people = fresh.flat();
-    if (!withoutAnswer(people, currentClub).length) return;
-    const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
-    const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
-    if (!season || (await this.overlays.getTop())) return;
-    const peopleNeedingOptIn = membersToAsk(people, currentClub);
-    await this.modals.open(
-      seasonOptIn,
-      { currentUser, currentClub, peopleNeedingOptIn, requireOptInSeason: season },
-      { backdropDismiss: false },
-    );
   }
 
   /** They may lead away from here. */

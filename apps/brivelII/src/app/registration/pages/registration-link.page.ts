@@ -1,4 +1,5 @@
 import { Component, inject, input } from '@angular/core';
+import { SeasonQuestionService } from '@app/home/data/season-question.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { registrationLink } from '@app/session/data/registration-link';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -7,6 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
+import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 
 const PATIENCE = 20_000;
 
@@ -19,12 +21,16 @@ const PATIENCE = 20_000;
 })
 export class RegistrationLinkPage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
+  private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
+  private readonly question = inject(SeasonQuestionService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
 
   readonly viewAs = input<string>();
   readonly justLive = input<string>();
+  /** The club asks only whether they stay for the season. */
+  readonly season = input<string>();
 
   async ionViewDidEnter(): Promise<void> {
     if (!registrationLink || !(await this.signIn())) {
@@ -33,6 +39,11 @@ export class RegistrationLinkPage implements ViewDidEnter {
       return;
     }
     await this.account.setCurrentClubByCode(registrationLink.club);
+    if (this.season()) {
+      const { currentUser, clubService } = this.account;
+      await this.question.ask(await firstValueFrom(currentUser), clubService.getCurrentClub());
+      return void (await this.navigation.navigateRoot(this.form.whereFrom()));
+    }
     const form = ['/registrationForm/membership'];
     const preview = this.viewAs() ? ['preview', this.viewAs(), String(this.justLive() === 'true')] : [];
     await this.navigation.navigateRoot([...form, ...preview]);

@@ -1,0 +1,40 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { firstValueFrom } from 'rxjs';
+import { seasonOptIn } from '../home.screens';
+import { FamilyService } from './family.service';
+import { membersToAsk, withoutAnswer } from './season-opt-in';
+
+/** Asks who of a family stays for the season that the club has begun. */
+@Injectable({ providedIn: 'root' })
+export class SeasonQuestionService {
+  private readonly book = inject(AddressBookService);
+  private readonly family = inject(FamilyService);
+  private readonly modals = inject(ModalService);
+  private readonly overlays = inject(ModalController);
+  private readonly wss = inject(WebsocketService);
+
+  /** With another question on the screen it waits for the next time. */
+  async ask(currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
+    if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return;
+    const known = await firstValueFrom(this.family.people);
+    if (!withoutAnswer(known, currentClub).length) return;
+    // They may have answered on another device, or just before this start.
+    const fresh = await Promise.all(known.map((one) => this.book.getMissingContact(one.userAccountId, true)));
+    const people = fresh.flat();
+    if (!withoutAnswer(people, currentClub).length) return;
+    const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
+    const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
+    if (!season || (await this.overlays.getTop())) return;
+    const peopleNeedingOptIn = membersToAsk(people, currentClub);
+    await this.modals.open(
+      seasonOptIn,
+      { currentUser, currentClub, peopleNeedingOptIn, requireOptInSeason: season },
+      { backdropDismiss: false },
+    );
+  }
+}
