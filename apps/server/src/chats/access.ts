@@ -1,20 +1,15 @@
-import type {
-  ConversationKey,
-  ConversationMessage,
-  ConversationUser,
-  PollQuestion,
-} from '@common/wire/chats';
+import type { ConversationKey, PollQuestion } from '@common/wire/chats';
 import type { Method, Push } from '@common/wire/wire';
 import { door } from '../doors';
 import { type Fields, insist, type Session } from '../handlers';
-import { type Chat, type Chats, takesPart } from './chats';
+import { type Chat, type Chats, type KeptMember, type KeptMessage, takesPart } from './chats';
 import { chatsOf } from './state';
 
 /** A conversation for one of its members, as they ask about it. */
 export interface Access {
   chats: Chats;
   chat: Chat;
-  own: ConversationUser;
+  own: KeptMember;
 }
 
 type Key = Fields<Partial<ConversationKey>>;
@@ -46,11 +41,11 @@ export const takingPart = opened('change');
 
 interface Said {
   access: Access;
-  message: ConversationMessage;
+  message: KeptMessage;
 }
 
 /** In one of their conversations, a message that they may read. */
-function findMessage(session: Session, isIt: (message: ConversationMessage) => boolean): Said | undefined {
+function findMessage(session: Session, isIt: (message: KeptMessage) => boolean): Said | undefined {
   const { world, userId } = session;
   const chats = chatsOf(world);
   for (const chat of chats.of(userId)) {
@@ -79,8 +74,9 @@ export const poll = door(
   'poll',
   (session, id): (Said & { question: PollQuestion }) | undefined => {
     const question = chatsOf(session.world).polls.get(id);
-    const said = findMessage(session, ({ resourceTags = [], broadcastConversationMessage: sentToAll }) =>
-      [...resourceTags, ...(sentToAll?.resourceTags ?? [])].some(
+    const { toMany } = chatsOf(session.world);
+    const said = findMessage(session, ({ resourceTags = [], broadcastConversationMessageId = 0 }) =>
+      [...resourceTags, ...(toMany.get(broadcastConversationMessageId)?.resourceTags ?? [])].some(
         ({ targetType, targetId }) => targetType === 'POLL_QUESTION' && targetId === id,
       ),
     );

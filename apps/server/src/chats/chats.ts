@@ -1,4 +1,5 @@
 import { ageOf, isAdult } from '@common/members';
+import type { Unseen } from '@common/sight';
 import type {
   Attachment,
   Conversation,
@@ -17,13 +18,16 @@ export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 
 type Given = 'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId';
 
+export type KeptMessage = Unseen<ConversationMessage>;
+/** With the marks that only their owners may see. */
+export type KeptMember = Unseen<ConversationUser>;
+
 /** A conversation as the server keeps it. */
 export interface Chat {
   record: Omit<Conversation, Given>;
   club: string;
-  /** With the marks that only their owners may see. */
-  members: ConversationUser[];
-  messages: ConversationMessage[];
+  members: KeptMember[];
+  messages: KeptMessage[];
   /** When anything about it changed last. */
   edited: number;
   /** When messages were changed after they came, by their id. */
@@ -42,6 +46,8 @@ export class Chats {
   readonly polls = new Map<number, PollQuestion>();
   readonly sketches = new Map<number, SketchData>();
   readonly sessions = new Map<number, SessionData>();
+  /** What was sent to many at once, as its sender has it, by its id. */
+  readonly toMany = new Map<number, KeptMessage>();
   /** Pictures that groups were given. */
   readonly images = new Map<string, File>();
 
@@ -81,9 +87,9 @@ export class Chats {
   }
 
   /** Puts somebody into a conversation, or back into it, and with a child who answers for it. */
-  join(chat: Chat, userAccountId: number, time = Date.now()): ConversationUser {
+  join(chat: Chat, userAccountId: number, time = Date.now()): KeptMember {
     const [joined] = this.withGuardians(chat.club, [userAccountId]).map((id) => this.enter(chat, id, time));
-    return joined as ConversationUser;
+    return joined as KeptMember;
   }
 
   /** These people, and then who answers for the children among them: a child is never alone in a conversation. */
@@ -112,7 +118,7 @@ export class Chats {
     );
   }
 
-  private enter(chat: Chat, userAccountId: number, time: number): ConversationUser {
+  private enter(chat: Chat, userAccountId: number, time: number): KeptMember {
     const known = chat.members.find((member) => member.userAccountId === userAccountId);
     chat.edited = time;
     chat.leftAt.delete(userAccountId);
@@ -121,7 +127,8 @@ export class Chats {
       return known;
     }
     const { conversationId } = chat.record;
-    const member: ConversationUser = {
+    const member: KeptMember = {
+      unseen: true,
       conversationUserId: this.world.nextId('conversationUser'),
       conversationId,
       userAccountId,
@@ -143,7 +150,7 @@ export class Chats {
   }
 
   /** Takes somebody out of it. What was written until then they may go on reading. */
-  leave(chat: Chat, member: ConversationUser): void {
+  leave(chat: Chat, member: KeptMember): void {
     const { userAccountId } = member;
     insist(!this.answersFor(chat, userAccountId), 'Who answers for a child stays as long as the child does');
     const now = Date.now();
@@ -168,7 +175,7 @@ export class Chats {
   }
 
   /** Adds a message behind the last one. */
-  add(chat: Chat, message: NewMessage, time = Date.now()): ConversationMessage {
+  add(chat: Chat, message: NewMessage, time = Date.now()): KeptMessage {
     const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
     // Who has come to answer for a child since then reads it, too.
     for (const id of this.withGuardians(chat.club, present).slice(present.length)) this.enter(chat, id, time);
@@ -178,7 +185,8 @@ export class Chats {
     const joined = chat.members.map(({ joinedDateTimestamp }) => joinedDateTimestamp);
     const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...joined));
     const conversationMessageId = this.world.nextId('conversationMessage');
-    const added: ConversationMessage = {
+    const added: KeptMessage = {
+      unseen: true,
       message: '',
       sentLocal: sentTimestamp,
       pinMessage: false,
@@ -204,13 +212,13 @@ export class Chats {
     return added;
   }
 
-  delivered({ messages }: Chat, member: ConversationUser, named: number, time = Date.now()): void {
+  delivered({ messages }: Chat, member: KeptMember, named: number, time = Date.now()): void {
     const id = Math.min(named, messages.at(-1)?.conversationMessageId ?? 0);
     if (id <= member.deliveredId) return;
     Object.assign(member, { deliveredId: id, deliveredDateTimestamp: time });
   }
 
-  viewed(chat: Chat, member: ConversationUser, named: number, time = Date.now()): void {
+  viewed(chat: Chat, member: KeptMember, named: number, time = Date.now()): void {
     const id = Math.min(named, chat.messages.at(-1)?.conversationMessageId ?? 0);
     this.delivered(chat, member, id, time);
     chat.markedUnread.delete(member.userAccountId);
@@ -249,7 +257,7 @@ export class Chats {
     return {
       ...{ ...record, addressBookId },
       conversationUsers: members.map(withoutOwnMarks),
-      ...(own && { userConversationData: { ...own } }),
+      ...(own && { userConversationData: ownMarks(own) }),
       messages: [],
       latestMessage: latest ? this.showMessage(chat, latest, userId) : null,
       latestMessageId: latest?.conversationMessageId ?? null,
@@ -266,7 +274,7 @@ export class Chats {
   }
 
   /** What was written while a person took part. */
-  seenBy({ members, messages }: Chat, userId: number): ConversationMessage[] {
+  seenBy({ members, messages }: Chat, userId: number): KeptMessage[] {
     const own = members.find((member) => member.userAccountId === userId);
     if (!own) return [];
     const { joinedDateTimestamp: from, removedDateTimestamp: until } = own;
@@ -275,20 +283,31 @@ export class Chats {
     );
   }
 
-  /** A deleted message keeps its text for who deleted it and for the club's administrators. */
-  showMessage({ club }: Chat, message: ConversationMessage, userId: number): ConversationMessage {
+  /**
+   * A message as somebody may read it. A deleted one keeps its text for who deleted it, and for the club's administrators.
+   */
+  showMessage({ club }: Chat, kept: KeptMessage, userId: number): ConversationMessage {
+    const { unseen, ...message } = kept;
+    void unseen;
+    const sentToAll = this.toMany.get(message.broadcastConversationMessageId ?? 0);
+    const { unseen: hidden, ...record } = sentToAll ?? {};
+    void hidden;
+    const shown = {
+      ...message,
+      ...(sentToAll && { broadcastConversationMessage: record as ConversationMessage }),
+    };
     const isLive = !message.deleted || message.deleted === -1;
     if (isLive || message.deletorId === userId || this.world.membership(club, userId)?.administrator) {
-      return message;
+      return shown;
     }
     return { ...message, message: '', attachments: [], resourceTags: [] };
   }
 
-  private countNew({ markedUnread }: Chat, own: ConversationUser | undefined, seen: ConversationMessage[]) {
+  private countNew({ markedUnread }: Chat, own: KeptMember | undefined, seen: KeptMessage[]) {
     if (!own || !takesPart(own)) return 0;
     let count = 0;
     for (let at = seen.length - 1; at >= 0; at--) {
-      const message = seen[at] as ConversationMessage;
+      const message = seen[at] as KeptMessage;
       if (message.conversationMessageId <= own.viewedId) break;
       if (isNews(message, own)) count++;
     }
@@ -324,14 +343,20 @@ export class Chats {
 }
 
 /** Who joined or left is told in a line of its own, and is no message to read. */
-const isNews = ({ userAccountId, deleted = -1, statusMessage }: ConversationMessage, own: ConversationUser) =>
+const isNews = ({ userAccountId, deleted = -1, statusMessage }: KeptMessage, own: KeptMember) =>
   userAccountId !== own.userAccountId && deleted === -1 && !statusMessage;
 
-export const takesPart = ({ removedDateTimestamp }: ConversationUser) => removedDateTimestamp === -1;
+export const takesPart = ({ removedDateTimestamp }: KeptMember) => removedDateTimestamp === -1;
+
+/** Somebody's place in a conversation, for themselves. */
+export function ownMarks({ unseen, ...member }: KeptMember): ConversationUser {
+  void unseen;
+  return member;
+}
 
 /** Whether somebody archived or muted a conversation is nobody else's business. */
-export function withoutOwnMarks(member: ConversationUser): ConversationUser {
-  const shown = { ...member };
+export function withoutOwnMarks(member: KeptMember): ConversationUser {
+  const shown = ownMarks(member);
   for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) delete shown[mark];
   return shown;
 }

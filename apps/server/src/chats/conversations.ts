@@ -8,7 +8,7 @@ import { EventView } from '../events/view';
 import { allow, type Fields, type Guarded, insist, type Named, Refusal, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { type Access, reading, takingPart } from './access';
-import { type Chat, type Chats, support, takesPart, withoutOwnMarks } from './chats';
+import { type Chat, type Chats, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
 import { reportLetter } from './letters';
 import { oneToOne } from './messages';
 import { chatsOf } from './state';
@@ -108,7 +108,7 @@ export const conversationHandlers: Guarded<ChatsMethods> = {
 function mark({ chat, own }: Access, marks: Partial<Access['own']>) {
   Object.assign(own, marks);
   chat.edited = Date.now();
-  return { conversationUser: { ...own } };
+  return { conversationUser: ownMarks(own) };
 }
 
 /** Who is on a team, or at a match, is in its chat; two people are in theirs. */

@@ -1,10 +1,10 @@
-import { type Attachment, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
+import { type Attachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { at, day, Dice } from '../demo/tools';
 import { eventsOf, type KeptEvent, linkChat, selectedFor } from '../events/state';
 import { statementsOf } from '../payments/accounts/statements';
 import type { World } from '../world';
-import { type Chat, type Chats, support } from './chats';
+import { type Chat, type Chats, type KeptMessage, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
 
 const minute = 60_000;
@@ -137,7 +137,7 @@ class Telling {
     const { messages } = chat;
     const last = messages.at(-1);
     if (!last) return;
-    const id = (message?: ConversationMessage) => message?.conversationMessageId ?? 0;
+    const id = (message?: KeptMessage) => message?.conversationMessageId ?? 0;
     for (const member of chat.members) {
       const name = this.world.accounts.get(member.userAccountId)?.firstName ?? '';
       const isNamed = this.script.people?.includes(name) || name === 'Noor';

@@ -4,7 +4,6 @@ import {
   type BroadcastList,
   type ChatsMethods,
   ChatStatusMessage,
-  type ConversationMessage,
   type OutgoingMessage,
   type SentMessage,
 } from '@common/wire/chats';
@@ -14,7 +13,7 @@ import { allow, type Fields, type Guarded, insist, type Named, type Session } fr
 import { asName, writeTo } from '../letters';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
-import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
+import { type Chat, type Chats, type KeptMessage, type NewMessage, takesPart } from './chats';
 import { attachedFile } from './files';
 import { copyLetter } from './letters';
 import { chatsOf } from './state';
@@ -96,14 +95,14 @@ export const messageHandlers: Guarded<ChatsMethods> = {
       message.userAccountId === session.userId ||
       session.world.membership(chat.club, session.userId)?.administrator;
     insist(mayDelete, 'You can only delete your own messages');
-    if (isDeletedMessage(message)) return { conversationMessage: message };
+    const shown = () => chats.showMessage(chat, message, session.userId);
+    if (isDeletedMessage(message)) return { conversationMessage: shown() };
     const now = Date.now();
-    const deleted = { ...message, deleted: now, deletorId: session.userId };
-    chat.messages[chat.messages.indexOf(message)] = deleted;
+    Object.assign(message, { deleted: now, deletorId: session.userId });
     chat.changed.set(message.conversationMessageId, now);
     chat.edited = now;
-    tell(access, session, 'sendMessage', (userId) => chats.showMessage(chat, deleted, userId));
-    return { conversationMessage: deleted };
+    tell(access, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
+    return { conversationMessage: shown() };
   }),
 
   deliveredMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
@@ -142,7 +141,7 @@ const presence = ({ chat, own }: Access) => ({
 });
 
 /** One of a conversation that the person may read there. */
-function seenMessage({ userId }: Session, { chats, chat }: Access, named: Named): ConversationMessage {
+function seenMessage({ userId }: Session, { chats, chat }: Access, named: Named): KeptMessage {
   const found = chats.seenBy(chat, userId).find((other) => isIt(named, other.conversationMessageId));
   insist(found, 'There is no such message');
   return found;
@@ -186,7 +185,8 @@ function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boo
 function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, message: NewMessage): SentMessage {
   const { chats, chat } = access;
   const sent = chats.add(chat, message);
-  tell(access, session, 'sendMessage', () => sent);
+  const shown = (userId: number) => chats.showMessage(chat, sent, userId);
+  tell(access, session, 'sendMessage', shown);
   if (sent.statusMessage && sent.message.startsWith(ChatStatusMessage.ejectedFromTheGroup)) {
     const ejected = chat.members.filter(
       ({ firstName, removedDateTimestamp }) =>
@@ -194,7 +194,7 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
     );
     // Their open chat asks what became of it.
     const ids = ejected.map(({ userAccountId }) => userAccountId);
-    if (ids.length) session.push('sendMessage', sent, ids);
+    for (const id of ids) session.push('sendMessage', shown(id), [id]);
   }
   const { conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId } = sent;
   return {
@@ -246,8 +246,8 @@ function postToEach(
   const marks = record && {
     broadcastMessage: true,
     broadcastConversationMessageId: record.conversationMessageId,
-    broadcastConversationMessage: record,
   };
+  if (record) chats.toMany.set(record.conversationMessageId, record);
   // Whoever answers for a child reads it in the child's chat, and needs no other.
   const readsAlong = new Set(people.flatMap((id) => chats.withGuardians(club, [id]).slice(1)));
   const reached = isTest ? [] : people.filter((id) => !readsAlong.has(id));
@@ -257,8 +257,9 @@ function postToEach(
   });
   if (copyViaEmail) mailCopies(session, people, written.message);
   if (!record) return sent[0] as SentMessage;
-  session.push('sendMessage', record, [userId]);
-  return { ...(sent[0] as SentMessage), ...record };
+  const own = chats.showMessage(access.chat as Chat, record, userId);
+  session.push('sendMessage', own, [userId]);
+  return { ...(sent[0] as SentMessage), ...own };
 }
 
 function mailCopies(session: Session, userIds: readonly number[], message = ''): void {

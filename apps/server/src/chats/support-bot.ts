@@ -69,7 +69,7 @@ export function answerAsBot(
       const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
       const sent = chats.add(chat, { userAccountId: support.userAccountId, message });
       const members = chat.members.map(({ userAccountId }) => userAccountId);
-      world.push('sendMessage', chat.club, sent, members);
+      for (const id of members) world.push('sendMessage', chat.club, chats.showMessage(chat, sent, id), [id]);
     }
     world.push('supportBot', chat.club, finding, [userId]);
   });

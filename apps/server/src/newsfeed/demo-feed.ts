@@ -49,6 +49,7 @@ class Teller {
       edited: Math.max(posted, ...comments.map(({ timestamp }) => timestamp)),
       reactions: this.reactions(newsfeedPostId, author, script.reactions ?? {}),
       post: {
+        unseen: true,
         newsfeedPostId,
         posted,
         deleted: -1,

@@ -1,3 +1,4 @@
+import type { Unseen } from '@common/sight';
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { door } from '../doors';
 import type { Session } from '../handlers';
@@ -5,7 +6,7 @@ import { areaState, type Member } from '../world';
 import { demoFeed } from './demo-feed';
 
 export interface Entry {
-  post: NewsfeedPost;
+  post: Unseen<NewsfeedPost>;
   reactions: UserReaction[];
   /** Never part of the post itself, which everybody gets. */
   discussions?: StoredDiscussion[];
@@ -24,7 +25,9 @@ export const feedOf = areaState((world) => {
 
 /** The post as a member may read it: of a deleted one only that it is gone. */
 export function postFor(reader: Reader, entry: Entry): NewsfeedPost {
-  const { post, discussions = [] } = entry;
+  const { discussions = [] } = entry;
+  const { unseen, ...post } = entry.post;
+  void unseen;
   if (post.deleted > 0) return { ...post, ...emptied };
   const shown = discussions.filter((discussion) => mayRead(reader, discussion));
   const of = (id: number) =>

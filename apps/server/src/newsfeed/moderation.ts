@@ -1,4 +1,4 @@
-import type { NewsfeedComment, NewsfeedMethods, NewsfeedPost } from '@common/wire/newsfeed';
+import type { NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
 import { isIt, isNone } from '../doors';
 import { type Guarded, insist, type Named, type Session } from '../handlers';
 import { discussionFor, tellOfDiscussion } from './discussions';
@@ -101,7 +101,7 @@ function tellOfComplaint({ world, club, userId }: Session, { post }: Entry, comm
   }
 }
 
-function commentsOf({ comments = [], postItems }: NewsfeedPost): NewsfeedComment[] {
+function commentsOf({ comments = [], postItems }: Entry['post']): NewsfeedComment[] {
   return [...comments, ...postItems.flatMap((item) => item.comments ?? [])].flatMap((comment) => [
     comment,
     ...(comment.replies ?? []),

@@ -1,4 +1,5 @@
 import { keepsMedia } from '@common/rights';
+import type { Unseen } from '@common/sight';
 import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
 import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -256,7 +257,7 @@ function taggable(
   return { place: found.place, resourceId: found.id };
 }
 
-function ownPosts({ world, userId, clubRecord }: Session): NewsfeedPost[] {
+function ownPosts({ world, userId, clubRecord }: Session): Unseen<NewsfeedPost>[] {
   return [...feedOf(world).values()]
     .map(({ post }) => post)
     .filter(
