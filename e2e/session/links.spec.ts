@@ -1,3 +1,4 @@
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { linkFor } from '../../apps/server/src/passes';
 import { expect, test } from '../journey';
 
@@ -72,7 +73,13 @@ test('the letters of a club lead its members to their form, and to the question 
     return /http\S+/.exec(letter.at(-1)?.text ?? '')?.[0] ?? '';
   };
   await page.goto(await linkIn(true));
-  await expect(page.locator('app-season-opt-in-modal')).toBeVisible(late);
+  const question = page.locator('app-season-opt-in-modal');
+  await expect(question).toBeVisible(late);
+  for (const yes of await question.getByRole('button', { name: 'In', exact: true }).all()) await yes.click();
+  await question.getByRole('button', { name: 'Confirm' }).click();
+  await expect(question).toHaveCount(0);
+  const season = world.clubs.get(club)?.requireOptInSeasonId;
+  expect(directoryOf(world).addresses.get(reader.addressId)?.requireOptInSeasonId).toBe(season);
   await page.goto(await linkIn(false));
   await expect(page).toHaveURL(/registrationForm\/membership/, late);
 });
