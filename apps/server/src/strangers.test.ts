@@ -281,17 +281,7 @@ const media: Method[] = [
 ];
 const website: Method[] = ['findSitesPages', 'setPagesPublished', 'saveSitesPage'];
 const may: Record<string, Method[]> = {
-  'an officer without rights': [...events, ...documents, ...media, ...website],
-};
-
-/** What isn't closed yet. */
-const open: Record<string, Method[]> = {
-  'an officer without rights': [
-    ...(['resendInvite', 'deleteContact', 'updateProfile', 'activateUser', 'updateBrivelSettings'] as const),
-    ...(['saveUpdateContactLabel', 'labelUser', 'unLabelUser', 'updateTeamNotifications'] as const),
-    ...(['inviteEmails', 'getBrivelEmailEvents', 'addUserRelation', 'deleteUserRelation'] as const),
-    ...(['saveRegistrationOption', 'linkRegistrationOption', 'reorderClubRegistrationOption'] as const),
-  ],
+  'an officer without rights': [...events, ...documents, ...media, ...website, 'inviteEmails'],
 };
 
 const methods = areas.flatMap((area) => Object.keys(area.default(new World())) as Method[]);
@@ -328,6 +318,6 @@ it.each(Object.keys(strangers))('tells %s nothing of a family, and changes nothi
   }
   // A method that breaks off needs an example: nobody knows what it would have said.
   expect(errors).toEqual([]);
-  const known = [...(may[who] ?? []), ...(open[who] ?? [])];
+  const known = may[who] ?? [];
   expect(Object.entries(found).filter(([method]) => !known.includes(method as Method))).toEqual([]);
 });

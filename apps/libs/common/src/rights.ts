@@ -51,6 +51,11 @@ export const keepsMedia = (person: Person): boolean => isAdministrator(person) |
 export const seesAllDetails = (person: Person): boolean =>
   isAdministrator(person) && !has(person, 'noUserDetails');
 
+/** Who is in the club, and on which team. Some administrators look after none of that. */
+export const keepsMembers = (person: Person): boolean =>
+  isAdministrator(person) &&
+  !(has(person, 'noUserDetails') && has(person, 'noClubAdmin') && has(person, 'noTeamAdmin'));
+
 /** The club's name, teams, seasons and officers. */
 export const setsUpClub = (person: Person): boolean => isAdministrator(person) && !has(person, 'noClubAdmin');
 
@@ -112,6 +117,7 @@ export interface Rights {
   editsWebsite: boolean;
   keepsMedia: boolean;
   seesAllDetails: boolean;
+  keepsMembers: boolean;
   setsUpClub: boolean;
   /** Of whatever team they look after. */
   picksTeams: boolean;
@@ -161,6 +167,7 @@ export function rightsOf(
     editsWebsite: editsWebsite(person),
     keepsMedia: keepsMedia(person),
     seesAllDetails: seesAllDetails(person),
+    keepsMembers: keepsMembers(person),
     setsUpClub: setsUpClub(person),
     picksTeams: !has(person, 'noTeamAdmin') && (isAdministrator(person) || managed.length > 0),
   };

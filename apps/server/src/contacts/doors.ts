@@ -1,7 +1,7 @@
 import { anyOf, door } from '../doors';
 import type { Named, Session } from '../handlers';
 import type { Member } from '../world';
-import { labelsOf, View } from './records';
+import { Contacts, labelsOf, View } from './records';
 
 /** Whoever has a place in the club, as far as who asks may know of them. */
 export const member = door(
@@ -13,8 +13,20 @@ export const member = door(
   },
   {
     speak: [
-      (session, { userAccountId }) => session.speaksFor(userAccountId) || session.administrator,
+      (session, { userAccountId }) => session.speaksFor(userAccountId) || session.rights.seesAllDetails,
       'You may not change this',
+    ],
+    details: [
+      (session, found) => {
+        const view = new View(session);
+        return view.seesDetails(view.contacts.contact(found));
+      },
+      'You may not see this',
+    ],
+    remove: [
+      (session, found) =>
+        decides(session, found.userAccountId) && (!hasOffice(session, found) || session.rights.setsUpClub),
+      'You may not do this with this member',
     ],
     decide: [(session, found) => decides(session, found.userAccountId), 'You may not see this'],
   },
@@ -29,6 +41,16 @@ export function acceptedAmong(
   return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));
 }
 
+/** Who has one is for those who set up the club. */
+export function hasOffice({ world, club }: Session, found: Member): boolean {
+  const { access = {} } = new Contacts(world, club).contact(found).address.clubAccesses ?? {};
+  return found.administrator || found.treasurer || Object.values(access).some(Boolean);
+}
+
+/** Managers of the team, and administrators who look after members. */
+export const looksAfter = (session: Session, teamId: number): boolean =>
+  session.manages(teamId) && (session.rights.keepsMembers || session.world.leads(session.member, teamId));
+
 /** Who looks after somebody, or runs the club. */
 export function decides(session: Session, userAccountId: number): boolean {
   const view = new View(session);
@@ -40,7 +62,9 @@ export const team = door(
   'team',
   ({ world, club }, id) => world.teamsOf(club).find(({ teamId }) => teamId === id),
   () => true,
-  { manage: [(session, { teamId }) => session.manages(teamId), 'Only managers of this team may do this'] },
+  {
+    manage: [(session, { teamId }) => looksAfter(session, teamId), 'Only managers of this team may do this'],
+  },
 );
 
 /** What somebody is on one team. */
@@ -54,7 +78,8 @@ export const place = door(
   () => true,
   {
     leave: [
-      (session, { holder, role }) => session.speaksFor(holder.userAccountId) || session.manages(role.teamId),
+      (session, { holder, role }) =>
+        session.speaksFor(holder.userAccountId) || looksAfter(session, role.teamId),
       'Only managers of this team may do this',
     ],
   },

@@ -6,7 +6,7 @@ import { calendarFile } from '../events/calendar-file';
 import { endTeam, withdrawFromPlanned } from '../events/state';
 import { allow, type Guarded, insist, type Session } from '../handlers';
 import { writable } from '../writing';
-import { label } from './doors';
+import { label, looksAfter } from './doors';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 
@@ -20,7 +20,7 @@ export const labelHandlers: Guarded<ContactsMethods> = {
       ? undefined
       : label(session, asked.parentContactLabelId, 'see');
     // A new one is its maker's to describe, below what they look after.
-    const manages = session.manages((known ?? above)?.contactLabelId ?? 0);
+    const manages = looksAfter(session, (known ?? above)?.contactLabelId ?? 0);
     const fields = writable(
       asked as Partial<ContactLabel>,
       labelWriters,

@@ -1,6 +1,6 @@
 import { countries, countryOf } from '@common/countries';
 import { isWaiting, readPosition } from '@common/members';
-import { setsUpClub } from '@common/rights';
+import { type Rights, setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
 import type {
   Contact,
@@ -12,16 +12,18 @@ import type {
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { addressWriters } from '@common/writers';
+import { anyOf, isIt, isNone } from '../doors';
 import { attendance } from '../events/events';
 import { inviteToPlanned } from '../events/state';
-import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { allow, type Fields, type Guarded, insist, type Named, Refusal, Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { keepText } from '../registration/questions';
 import { checkPassword } from '../sign-up/accounts';
-import type { Account, Member, World } from '../world';
+import type { Account, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
+import { hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { Contacts, tellOf, View } from './records';
 import { bringGuardiansToAll, putOn, rolesOf } from './roles';
@@ -30,7 +32,27 @@ import { directoryOf } from './state';
 
 const HOUR = 3_600_000;
 
-export const memberHandlers: Handlers<ContactsMethods> = {
+/** With one of these somebody does what other members can't. */
+const administering = [
+  ...([
+    'clubAdmin',
+    'isTreasurer',
+    'isSectionTreasurer',
+    'sectionManager',
+    'keepsMoney',
+    'keepsMembers',
+  ] as const),
+  ...([
+    'editsProducts',
+    'editsWebsite',
+    'keepsMedia',
+    'seesAllDetails',
+    'setsUpClub',
+    'clubFixtures',
+  ] as const),
+] satisfies (keyof Rights)[];
+
+export const memberHandlers: Guarded<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
@@ -48,7 +70,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getContacts: allow('waiting', ({ userAccountIds, userNames }, session) => {
     const view = new View(session);
-    const asked = (userAccountIds ?? []).flatMap((id) => view.contacts.find(id) ?? []);
+    const asked = view.contacts.all({ deleted: true, among: anyOf(userAccountIds) });
     const names = new Set(userNames?.map((email) => email.toLowerCase()));
     // The club's website puts a way to write to the member in place of an address that stands in a text.
     const hidesEmails = session.pass?.purpose === 'render';
@@ -81,7 +103,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getSupportContact: allow('account', ({ targetUserAccountId }, { world, user }) => {
     insist(user.isSupportUser, 'Only support staff may ask for this');
-    const contact = forSupport(world, targetUserAccountId);
+    const [id = 0] = [...world.accounts.keys()].filter((known) => isIt(targetUserAccountId, known));
+    const contact = forSupport(world, id);
     insist(contact, 'There is no such member');
     return { contact };
   }),
@@ -96,7 +119,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   userActivity: ({ userAccountIds, purpose }, session) => ({
-    userData: userAccountIds.flatMap((id) => {
+    userData: [...session.world.accounts.keys()].filter(anyOf(userAccountIds)).flatMap((id) => {
       const { world, club, user, userId, pass } = session;
       const isMember = !!world.membership(club, id);
       const account = isMember || user.isSupportUser ? world.personIn(club, id) : undefined;
@@ -104,7 +127,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const isThere = !world.membership(club, id)?.entered && world.devicesOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
       // Nobody gets from a link to other links.
-      const mayHave = !pass && (id === userId || session.administrator || user.isSupportUser);
+      const mayHave = !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
       if (!purpose || !mayHave) return [{ userAccountId: id, lastActive }];
       const identifier = world.issuePass(linkFor(purpose, id, isMember ? club : ''));
       return [{ userAccountId: id, lastActive, identifier }];
@@ -114,7 +137,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   inviteUser: (person, session) => {
     const { world, club } = session;
     const { contactLabelId, clubRoleId } = person;
-    insist(session.administrator || session.manages(contactLabelId), 'You may not invite people here');
+    const onto = isNone(contactLabelId) ? undefined : team(session, contactLabelId, 'manage');
+    insist(onto || session.rights.keepsMembers, 'You may not invite people here');
     insist(person.firstName?.trim(), 'A member needs a name');
     const known = findAccount(session, person);
     if (known && world.membership(club, known.userAccountId)) {
@@ -123,13 +147,13 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     }
     const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
     const member = world.join(club, account.userAccountId, known && { entered: account });
-    const role = rolesOf(world, club).find((known) => known.clubRoleId === clubRoleId);
-    if (role && world.teams.get(contactLabelId)?.club === club) putOn(world, member, contactLabelId, role);
+    const role = rolesOf(world, club).find((known) => isIt(clubRoleId, known.clubRoleId));
+    if (role && onto) putOn(world, member, onto.teamId, role);
     const invited = !person.delayInvite && invite(session, account.userAccountId);
     const { inactive, ...address } = person.address ?? {};
-    for (const { clubRegistrationOptionId, registrationOptionValue } of person.registrationOptionValues ??
+    for (const { clubRegistrationOptionId: id, registrationOptionValue } of person.registrationOptionValues ??
       []) {
-      keepText(session, clubRegistrationOptionId, account.userAccountId, registrationOptionValue.textValue);
+      keepText(session, id, account.userAccountId, registrationOptionValue.textValue);
     }
     directoryOf(world).addresses.set(member.addressId, {
       ...postal(address),
@@ -141,20 +165,19 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   },
 
   resendInvite: ({ targetUserAccountId }, session) => {
-    const { member, contact, view } = target(session, targetUserAccountId);
-    insist(view.decides(contact), 'You may not invite this member');
-    const { invitationDateTimestamp } = contact.address;
+    const invited = member(session, targetUserAccountId, 'decide');
+    const { invitationDateTimestamp } = new View(session).contacts.contact(invited).address;
     if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
-    insist(invite(session, targetUserAccountId), 'That did not seem to be a phone number');
-    change(session, member, { invitationDateTimestamp: Date.now() });
-    return { contact: new View(session).member(member) };
+    insist(invite(session, invited.userAccountId), 'That did not seem to be a phone number');
+    change(session, invited, { invitationDateTimestamp: Date.now() });
+    return { contact: new View(session).member(invited) };
   },
 
   deleteContact: ({ targetUserAccountId }, session) => {
-    const { contact, view } = target(session, targetUserAccountId);
-    insist(view.decides(contact), 'You may not delete this member');
-    insist(!isLastAdministrator(session, targetUserAccountId), 'A club needs an administrator');
-    return { deletedContact: view.show(removeMember(session, contact)) };
+    const gone = member(session, targetUserAccountId, 'remove');
+    insist(!isLastAdministrator(session, gone.userAccountId), 'A club needs an administrator');
+    const view = new View(session);
+    return { deletedContact: view.show(removeMember(session, view.contacts.contact(gone))) };
   },
 
   updateProfile: allow('waiting', (update, session) =>
@@ -163,46 +186,41 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   /** Who was away brings themselves back, without the right to change it otherwise. */
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
-    const { member } = target(session, targetUserAccountId);
-    const mayDo = session.speaksFor(targetUserAccountId) || session.administrator;
-    insist(mayDo, 'You may not activate this member');
-    change(session, member, { inactive: active ? -1 : Date.now() });
-    if (notifyAll) tellAdministrators(session, member);
+    const back = member(session, targetUserAccountId, 'speak');
+    change(session, back, { inactive: active ? -1 : Date.now() });
+    if (notifyAll) tellAdministrators(session, back);
     return {};
   }),
 
   updateBrivelSettings: allow('account', ({ brivelSettings, targetUserAccountId }, session) => {
-    const { world, club, userId, pass } = session;
-    const id = targetUserAccountId ?? userId;
-    const isTheirs = id === userId || (session.administrator && world.membership(club, id));
-    insist(isTheirs, 'You may not change these settings');
-    const account = id === userId && !pass ? session.user : world.personIn(club, id);
-    insist(account, 'There is no such member');
-    Object.assign(account, { brivelSettings, edited: Date.now() });
+    const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, session.userId);
+    const id = isOwn ? session.userId : member(session, targetUserAccountId, 'speak').userAccountId;
+    const account = profileFor(session, id);
+    changeSettings(session, account, brivelSettings);
+    account.edited = Date.now();
     return { brivelSettings };
   }),
 
   clubAdmin: ({ targetUserAccountId, action }, session) => {
     insist(givesRights(session), 'Only administrators may do this');
-    const { member } = target(session, targetUserAccountId);
-    const last = action === 'remove' && isLastAdministrator(session, targetUserAccountId);
+    insist(action === 'add' || action === 'remove', 'Somebody is an administrator, or not');
+    const officer = member(session, targetUserAccountId, 'see');
+    const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
     insist(!last, 'A club needs an administrator');
-    Object.assign(member, { administrator: action === 'add', edited: Date.now() });
-    return { contact: new View(session).member(member) };
+    Object.assign(officer, { administrator: action === 'add', edited: Date.now() });
+    return { contact: new View(session).member(officer) };
   },
 
   /** Whoever writes for the website asks whether the one who holds a text is still there. */
   connectedDevices: ({ targetUserAccountId }, session) => {
-    target(session, targetUserAccountId);
-    const isKnown = session.knows(targetUserAccountId);
-    const deviceKeys = isKnown ? session.world.devicesOf(targetUserAccountId) : [];
+    const { userAccountId } = member(session, targetUserAccountId, 'see');
+    const deviceKeys = session.knows(userAccountId) ? session.world.devicesOf(userAccountId) : [];
     return { connectedDevices: { deviceKeys } };
   },
 
   getContactsAttendance: ({ targetUserAccountId, from, to }, session) => {
-    const { contact, view } = target(session, targetUserAccountId);
-    insist(view.seesDetails(contact), 'You may not see this');
-    return { eventFixtures: attendance(session, targetUserAccountId, from, to) };
+    const { userAccountId } = member(session, targetUserAccountId, 'details');
+    return { eventFixtures: attendance(session, userAccountId, from, to) };
   },
 
   /** The asking person's rights decide who is shown, not the labels that they name. */
@@ -231,14 +249,23 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
   return { ...shownWith({ details: true, personal: true }, contact), dravoVouchers };
 }
 
-/** Somebody in the club whom the asking person may know of. */
-export function target(session: Session, userAccountId: number) {
-  const member = session.world.membership(session.club, userAccountId);
-  insist(member, 'There is no such member');
+/**
+ * Somebody sees the app as another only with all the rights that the other has. A link to the form opens no more than
+ * that, and goes to who looks after members.
+ */
+export function mayActAs(session: Session, userAccountId: number, purpose: Purpose = 'assume'): boolean {
+  const { rights, world, club } = session;
+  const theirs = new Session(world, userAccountId, club).rights;
+  const isAbove =
+    purpose === 'registration' || administering.every((right) => rights[right] || !theirs[right]);
+  return session.administrator && rights.keepsMembers && isAbove;
+}
+
+/** Somebody's profile as it is before a change. */
+function profileOfMember(session: Session, named: Named | number) {
+  const found = member(session, named, 'see');
   const view = new View(session);
-  const contact = view.contacts.contact(member);
-  insist(view.knows(contact), 'There is no such member');
-  return { member, contact, view };
+  return { member: found, contact: view.contacts.contact(found), view };
 }
 
 /** Takes somebody out of the club, which remembers them as they were. */
@@ -270,7 +297,7 @@ function change({ world }: Session, member: Member, fields: Partial<ContactAddre
   member.edited = Date.now();
 }
 
-function findAccount({ world }: Session, { email, mobileNumber }: NewContact): Account | undefined {
+function findAccount({ world }: Session, { email, mobileNumber }: Fields<NewContact>): Account | undefined {
   const mail = email?.trim().toLowerCase();
   return [...world.accounts.values()].find(
     (account) =>
@@ -279,7 +306,7 @@ function findAccount({ world }: Session, { email, mobileNumber }: NewContact): A
   );
 }
 
-function addAccount({ world, clubRecord }: Session, person: NewContact): Account {
+function addAccount({ world, clubRecord }: Session, person: Fields<NewContact>): Account {
   return world.addAccount({ ...profileOf(person), ...countryOfClub(clubRecord) });
 }
 
@@ -290,13 +317,13 @@ function countryOfClub({ countryCode }: Pick<ClubRecord, 'countryCode'>) {
 }
 
 /** What the club knows of somebody whose account isn't its own. */
-function typed({ clubRecord }: Session, userAccountId: number, person: NewContact): Account {
+function typed({ clubRecord }: Session, userAccountId: number, person: Fields<NewContact>): Account {
   const there = { ...countryOfClub(clubRecord), timezoneOffset: 0 };
   const withoutPicture = { portraitSource: '', hasProfileImage: false };
   return { ...profileOf(person), ...there, ...withoutPicture, userAccountId, edited: Date.now() };
 }
 
-function profileOf({ mobileNumber, ...person }: NewContact) {
+function profileOf({ mobileNumber, ...person }: Fields<NewContact>) {
   const { firstName = '', lastName = '', email = '', dob = '', gender = '', occupation = '' } = person;
   const mobiles = mobileNumber ? [{ number: mobileNumber, mobileVerified: false }] : [];
   const never = { registered: -1, lastActive: -1 };
@@ -304,7 +331,15 @@ function profileOf({ mobileNumber, ...person }: NewContact) {
 }
 
 /** Where they live, and what the club notes about them; nothing that would give them rights. */
-function postal({ address1, address2, address3, city, state, postCode, notes }: Partial<ContactAddress>) {
+function postal({
+  address1,
+  address2,
+  address3,
+  city,
+  state,
+  postCode,
+  notes,
+}: Fields<Partial<ContactAddress>>) {
   const fields = { address1, address2, address3, city, state, postCode, notes };
   return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
 }
@@ -318,9 +353,10 @@ function isLastAdministrator({ world, club }: Session, userAccountId: number): b
 
 const profileFields = ['firstName', 'lastName', 'email', 'gender', 'dob', 'occupation'] as const;
 
-function updateWhole(update: ProfileUpdate, session: Session) {
+function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
   const { world, userId } = session;
-  const { member, contact, view } = target(session, update.targetUserAccountId ?? userId);
+  const named = update.targetUserAccountId ?? userId;
+  const { member, contact, view } = profileOfMember(session, named);
   insist(mayEdit(session, view, contact), 'You may not change this profile');
   insist(update.firstName.trim(), 'A member needs a name');
   const own = contact.userAccountId === userId;
@@ -340,7 +376,7 @@ function updateWhole(update: ProfileUpdate, session: Session) {
   }
   const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
   account.edited = edited;
-  const country = countries.find(({ id }) => id === update.countryId);
+  const country = countries.find(({ id }) => isIt(update.countryId, id));
   if (country) Object.assign(account, { countryId: country.id, countryName: country.name });
   if (update.address) changeAddress(session, member, view, contact, update.address);
   // Who fills in their own profile isn't just a name in the club's list any more.
@@ -362,7 +398,7 @@ function profileFor({ world, club, userId, pass }: Session, userAccountId: numbe
 /** Oneself, one's children, and whom the club entered while they have not signed up. */
 function mayEdit(session: Session, view: View, contact: Unseen<Contact>): boolean {
   const isOpen = contact.address.contactAccount && view.decides(contact);
-  return session.speaksFor(contact.userAccountId) || session.administrator || isOpen;
+  return session.speaksFor(contact.userAccountId) || session.rights.seesAllDetails || isOpen;
 }
 
 /** The address belongs to another account. Its owner, with the password or a credential, takes the member's place. */
@@ -370,7 +406,7 @@ function handOver(
   session: Session,
   member: Member,
   other: Account,
-  { password = '', ownerHash = '' }: ProfileUpdate,
+  { password = '', ownerHash = '' }: Pick<ProfileUpdate, 'password' | 'ownerHash'>,
 ) {
   const { world, club, userId } = session;
   const { userAccountId } = other;
@@ -385,8 +421,15 @@ function handOver(
     });
   }
   insist(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
+  // What somebody may do here was given to a person, and not to a place.
+  insist(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
+  const { addresses } = directoryOf(world);
+  const { clubAccesses, isWebmaster, ...address } = addresses.get(member.addressId) ?? {};
+  void [clubAccesses, isWebmaster];
+  addresses.set(member.addressId, address);
   world.leave(club, member.userAccountId);
-  const joined = world.join(club, userAccountId, { ...member, userAccountId, edited: Date.now() });
+  const plain = { administrator: false, treasurer: false, noPayments: false, userAccountId };
+  const joined = world.join(club, userAccountId, { ...member, ...plain, edited: Date.now() });
   for (const child of world.members(club)) {
     child.guardianIds = child.guardianIds.map((id) => (id === member.userAccountId ? userAccountId : id));
   }
@@ -397,9 +440,11 @@ function handOver(
   };
 }
 
-function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFieldsUpdate, session: Session) {
+function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   const { world, userId } = session;
-  const { member, contact, view } = target(session, targetUserAccountId);
+  const { updateFields: fields } = update;
+  const { member, contact, view } = profileOfMember(session, update.targetUserAccountId);
+  const { userAccountId: targetUserAccountId } = contact;
   insist(session.speaksFor(targetUserAccountId) || view.decides(contact), 'You may not change this profile');
   const account = profileFor(session, targetUserAccountId);
   const { address, brivelSettings, notificationSettings, mobiles } = fields;
@@ -418,10 +463,11 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
     if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
   }
   if (fields.portraitSource === '') Object.assign(account, { portraitSource: '', hasProfileImage: false });
-  if (fields.lastDravoVoucherId && targetUserAccountId === userId) {
-    session.user.lastDravoVoucherId = fields.lastDravoVoucherId;
-  }
-  if (brivelSettings) account.brivelSettings = brivelSettings;
+  const last = world
+    .clubsOf(userId)
+    .find(({ dravoVoucherId }) => isIt(fields.lastDravoVoucherId, dravoVoucherId));
+  if (last && targetUserAccountId === userId) session.user.lastDravoVoucherId = last.dravoVoucherId;
+  if (brivelSettings) changeSettings(session, account, brivelSettings);
   if (notificationSettings) account.notificationSettings = notificationSettings;
   account.edited = Date.now();
   if (address) {
@@ -433,28 +479,39 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
 }
 
+/** Whom one blocks, only oneself decides. */
+function changeSettings({ userId }: Session, account: Account, settings: Account['brivelSettings']): void {
+  const { contactsFilter } = account.brivelSettings ?? {};
+  const isOwn = account.userAccountId === userId;
+  account.brivelSettings = isOwn ? settings : { ...settings, ...(contactsFilter && { contactsFilter }) };
+}
+
 function changeAddress(
   session: Session,
-  member: Member,
+  changed: Member,
   view: View,
   before: Unseen<Contact>,
-  address: Partial<ContactAddress>,
+  address: Fields<Partial<ContactAddress>>,
 ) {
   const { rights, userId } = session;
   const decides = !session.member.waiting && view.decides(before);
   const speaks = session.speaksFor(before.userAccountId);
   const allowed = writable(address, addressWriters, (who) => {
-    if (who === 'family') return speaks || session.administrator;
-    if (who === 'profile') return speaks || decides;
-    return who === 'manager' ? decides : rights[who];
+    if (who === 'family') return speaks || rights.seesAllDetails;
+    if (who === 'profile') return speaks || (decides && view.seesDetails(before));
+    if (who !== 'manager') return rights[who] && (!session.pass || who !== 'setsUpClub');
+    return decides && (rights.setsUpClub || !hasOffice(session, changed));
   });
   const isLimited = !!allowed.clubAccesses?.access?.noClubAdmin;
   const last = isLimited && isLastAdministrator(session, before.userAccountId);
   insist(!last, 'A club needs an administrator. Make somebody else one first.');
   // Anybody may pay for themselves and their children, and stop it.
-  const payerId = address.autoPayerId;
-  const paysSelf = payerId === userId || (payerId === 0 && before.address.autoPayerId === userId);
-  if (paysSelf && speaks) allowed.autoPayerId = payerId;
+  const { autoPayerId: payer } = address;
+  const isOwn = isIt(payer, userId);
+  const stops = isIt(payer, 0) && before.address.autoPayerId === userId;
+  if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
+  else if (allowed.autoPayerId && !isNone(payer))
+    allowed.autoPayerId = member(session, payer, 'see').userAccountId;
   // Who waits may say why, and change nothing else about it.
   const message = address.waitingData?.message;
   if (!allowed.waitingData && isWaiting(before) && message !== undefined) {
@@ -465,27 +522,27 @@ function changeAddress(
   const isDeclined = !!allowed.waitingData?.declinedById && !before.address.waitingData?.declinedById;
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
-    delete member.waiting;
+    delete changed.waiting;
   } else if (!isWaiting(before) && allowed.waitingData && allowed.acceptedById === 0) {
-    member.waiting = { since: Date.now(), teamId: member.roles[0]?.teamId ?? 0, message: '' };
+    changed.waiting = { since: Date.now(), teamId: changed.roles[0]?.teamId ?? 0, message: '' };
   }
-  change(session, member, allowed);
+  change(session, changed, allowed);
   if (allowed.clubAccesses) {
     const { isTreasurer, noPayments } = allowed.clubAccesses.access ?? {};
-    Object.assign(member, { treasurer: !!isTreasurer, noPayments: !!noPayments });
+    Object.assign(changed, { treasurer: !!isTreasurer, noPayments: !!noPayments });
   }
-  if (isDeclined) tellDeclined(session, member);
+  if (isDeclined) tellDeclined(session, changed);
   if (!accepted) return;
-  const teamIds = member.roles.map(({ teamId }) => teamId);
-  inviteToPlanned(session.world, member, teamIds);
-  bringGuardiansToAll(session.world, member);
-  tellAccepted(session, member);
-  const own = familyOf(member);
+  const teamIds = changed.roles.map(({ teamId }) => teamId);
+  inviteToPlanned(session.world, changed, teamIds);
+  bringGuardiansToAll(session.world, changed);
+  tellAccepted(session, changed);
+  const own = familyOf(changed);
   const concerned = session.world
     .members(session.club)
     .filter(({ administrator, userAccountId }) => administrator || own.includes(userAccountId));
   const ids = concerned.map(({ userAccountId }) => userAccountId);
-  tellOf(session, 'acceptedUser', member, ids);
+  tellOf(session, 'acceptedUser', changed, ids);
 }
 
 /** A child has no phone of their own. */
@@ -525,5 +582,6 @@ function writeToFamily(
 
 /** Officers with a part of an administrator's rights may not widen them. */
 function givesRights(session: Session): boolean {
-  return !session.member.waiting && setsUpClub(new View(session).me);
+  // Who sees the app as another gives nobody rights in their name.
+  return !session.pass && session.rights.setsUpClub;
 }

@@ -8,6 +8,7 @@ import {
   readGender,
   relativeIds,
 } from '@common/members';
+import { keepsMembers } from '@common/rights';
 import { type Sight, type Unseen, shownWith, sightOf } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
@@ -66,6 +67,19 @@ function withVersions({ userAccountId, registered, brivelSettings }: Account): C
   return { appVersions: { [device]: versions[userAccountId % versions.length] ?? '' }, ...brivelSettings };
 }
 
+/** What a club knows of an account; the rest, such as the club that they opened last, is theirs. */
+function profileOf(account: Account) {
+  const { userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles } = account;
+  const { portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered } = account;
+  const { isSupportUser, notificationSettings } = account;
+  return {
+    ...{ userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles },
+    ...{ portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered },
+    ...(isSupportUser && { isSupportUser }),
+    ...(notificationSettings && { notificationSettings }),
+  };
+}
+
 /** Reads the members of one club as the app knows them. */
 export class Contacts {
   private readonly directory: Directory;
@@ -86,13 +100,14 @@ export class Contacts {
   }
 
   /** Everybody, and with `deleted` also those who are gone. */
-  all({ deleted = false } = {}): Unseen<Contact>[] {
+  all({ deleted = false, among = (id: number) => id > 0 } = {}): Unseen<Contact>[] {
     const left = deleted
       ? [...(this.directory.left.get(this.club)?.values() ?? [])].filter(
-          ({ userAccountId }) => !this.world.membership(this.club, userAccountId),
+          ({ userAccountId }) => among(userAccountId) && !this.world.membership(this.club, userAccountId),
         )
       : [];
-    return [...this.world.members(this.club).map((member) => this.contact(member)), ...left];
+    const members = this.world.members(this.club).filter(({ userAccountId }) => among(userAccountId));
+    return [...members.map((member) => this.contact(member)), ...left];
   }
 
   find(userAccountId: number): Unseen<Contact> | undefined {
@@ -104,11 +119,11 @@ export class Contacts {
     const { userAccountId, administrator, edited, roles } = member;
     const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
-    const { lastActive, edited: accountEdited, ...profile } = account;
+    const { lastActive, edited: accountEdited } = account;
     const relatives = this.directory.relatives.get(member.addressId) ?? [];
     return {
       unseen: true,
-      ...profile,
+      ...profileOf(account),
       fullName: fullName(account),
       addressBookId: this.addressBookId,
       address: this.address(member),
@@ -200,6 +215,13 @@ export class Contacts {
 /** The same for both of them, whoever is asked. */
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
+/** Whom one blocks, nobody else learns. */
+function withoutBlocked(contact: Unseen<Contact>): Unseen<Contact> {
+  const { brivelSettings } = contact;
+  if (!brivelSettings?.contactsFilter) return contact;
+  return { ...contact, brivelSettings: { ...brivelSettings, contactsFilter: undefined } };
+}
+
 /** What the person who asks may see of the club's members. */
 export class View {
   readonly contacts: Contacts;
@@ -256,7 +278,7 @@ export class View {
   }
 
   decides(contact: Unseen<Contact>): boolean {
-    return this.me.voucherAdministrator || this.manages(contact);
+    return !this.session.member.waiting && (keepsMembers(this.me) || this.manages(contact));
   }
 
   /** Somebody who is in the club now, as the person may see them. */
@@ -265,7 +287,8 @@ export class View {
   }
 
   show(contact: Unseen<Contact>): Contact {
-    const shown = shownWith(this.sight(contact), contact);
+    const isOwn = contact.userAccountId === this.me.userAccountId;
+    const shown = shownWith(this.sight(contact), isOwn ? contact : withoutBlocked(contact));
     // Managers note things about a member for each other.
     if (this.decides(contact) || !shown.address.notes) return shown;
     return { ...shown, address: { ...shown.address, notes: '' } };

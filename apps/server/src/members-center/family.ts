@@ -1,27 +1,28 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { removeMember, target } from '../contacts/members';
+import { member } from '../contacts/doors';
+import { removeMember } from '../contacts/members';
 import { View } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
-import { type Handlers, insist, type Session } from '../handlers';
+import { type Guarded, insist, type Named, type Session } from '../handlers';
 
-export const familyHandlers: Handlers<MembersCenterMethods> = {
+export const familyHandlers: Guarded<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
     const { world } = session;
     const [adult, child] = both(session, guardianUserId, dependantUserId);
     insist(adult !== child, 'Nobody can be their own relative');
+    const [guardianId, childId] = [adult.userAccountId, child.userAccountId];
     const isReversed =
-      adult.guardianIds.includes(dependantUserId) ||
-      relativesOf(session, adult.addressId).has(dependantUserId);
+      adult.guardianIds.includes(childId) || relativesOf(session, adult.addressId).has(childId);
     insist(!isReversed, 'These two are linked the other way round already');
     insist(relationshipType.trim(), 'Please say what they are to each other');
-    unlink(session, guardianUserId, child);
+    unlink(session, guardianId, child);
     if (guardian) {
-      child.guardianIds = [...child.guardianIds, guardianUserId];
+      child.guardianIds = [...child.guardianIds, guardianId];
       bringGuardiansToAll(world, child);
     }
-    if (!guardian) relativesOf(session, child.addressId).add(guardianUserId);
-    directoryOf(world).relationships.set(`${guardianUserId} ${dependantUserId}`, relationshipType.trim());
+    if (!guardian) relativesOf(session, child.addressId).add(guardianId);
+    directoryOf(world).relationships.set(`${guardianId} ${childId}`, relationshipType.trim());
     adult.edited = child.edited = Date.now();
     const view = new View(session);
     return { guardian: view.member(adult), dependant: view.member(child) };
@@ -29,19 +30,20 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
 
   deleteUserRelation: ({ guardianUserId, dependantUserId }, session) => {
     const [adult, child] = both(session, guardianUserId, dependantUserId);
-    const deleted = unlink(session, guardianUserId, child);
+    const deleted = unlink(session, adult.userAccountId, child);
     if (!deleted) return { deleted };
     adult.edited = child.edited = Date.now();
-    const { contact } = target(session, guardianUserId);
+    const contact = new View(session).contacts.contact(adult);
     const isNeeded = adult.roles.length || adult.administrator || Object.keys(contact.dependants).length;
-    if (!isNeeded && guardianUserId !== session.userId) removeMember(session, contact);
+    if (!isNeeded && adult.userAccountId !== session.userId) removeMember(session, contact);
     return { deleted };
   },
 };
 
-function both(session: Session, guardianUserId: number, dependantUserId: number) {
-  insist(session.administrator, 'Only administrators may do this');
-  return [target(session, guardianUserId).member, target(session, dependantUserId).member] as const;
+/** Who answers for a child reads all about it. */
+function both(session: Session, guardianUserId: Named, dependantUserId: Named) {
+  insist(session.rights.seesAllDetails, 'Only administrators who see members’ details may do this');
+  return [member(session, guardianUserId, 'see'), member(session, dependantUserId, 'see')] as const;
 }
 
 /** Who is related to a member without answering for them. */

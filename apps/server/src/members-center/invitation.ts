@@ -2,7 +2,8 @@ import { fullName } from '@common/members';
 import { registrationLinkFor } from '@common/registration-link';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
-import { type Handlers, insist, type Session } from '../handlers';
+import { anyOf } from '../doors';
+import { type Guarded, insist, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { linkFor } from '../passes';
 import { invitationLetter, ownLetter } from './letters';
@@ -20,7 +21,7 @@ export function invite(session: Session, userAccountId: number): boolean {
   return writeTo(session, [userAccountId], invitationLetter, values, choice).length > 0;
 }
 
-export const inviteHandlers: Handlers<MembersCenterMethods> = {
+export const inviteHandlers: Guarded<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
     const { world, club, clubRecord, userId } = session;
     insist(session.administrator, 'Only administrators may do this');
@@ -28,9 +29,9 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
     const isTest = !userAccountIds.length;
     const { addresses } = directoryOf(world);
     let sent = 0;
-    for (const id of new Set(isTest ? [userId] : userAccountIds)) {
-      const member = world.membership(club, id);
-      if (!member) continue;
+    const isAsked = isTest ? (id: number) => id === userId : anyOf(userAccountIds);
+    for (const member of world.members(club).filter(({ userAccountId }) => isAsked(userAccountId))) {
+      const id = member.userAccountId;
       const letter = {
         ...{ subject: subject.replaceAll('!{clubName}', clubRecord.title), paragraphs },
         link: formOf(session, id) + (isSeasonOptIn ? '?season=true' : ''),

@@ -1,11 +1,11 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { type Guarded, insist, type Named, type Session } from '../handlers';
 import { asWritten, readersOf, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 
 /** What administrators send to many members at once. */
 export const messageHandlers: Pick<
-  Handlers<MembersCenterMethods>,
+  Guarded<MembersCenterMethods>,
   'sendDirectMessage' | 'sendEmailTemplate'
 > = {
   sendDirectMessage: ({ message, targetUrl, userAccountIds }, session) => {
@@ -28,7 +28,7 @@ export const messageHandlers: Pick<
 /** Shows members a message among their notifications. Answers how many of them it reaches. */
 export function notifyMembers(
   session: Session,
-  userAccountIds: readonly number[],
+  userAccountIds: readonly (Named | number)[],
   directMessage: { message: string; targetUrl?: string | undefined },
 ): number {
   const readers = readersOf(session, membersAmong(userAccountIds, session));

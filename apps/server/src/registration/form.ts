@@ -4,12 +4,15 @@ import type {
   RegistrationMethods,
   RegistrationOption,
 } from '@common/wire/registration';
-import { type Handlers, insist, type Session } from '../handlers';
+import { isIt } from '../doors';
+import { type Guarded, insist, type Named, type Session } from '../handlers';
 import { clubOptionOf, questionsOf, suggestedTo } from './questions';
 
 /** How administrators put the club's questions together. */
-export const formHandlers: Handlers<RegistrationMethods> = {
-  saveRegistrationOption: ({ registrationOption }, session) => {
+export const formHandlers: Guarded<RegistrationMethods> = {
+  saveRegistrationOption: ({ registrationOption: asked }, session) => {
+    // Its ids are looked up here, and what is saved gets them anew.
+    const registrationOption = asked as unknown as RegistrationOption;
     const { registrationOptionId, dravoVoucherId, title, description } = registrationOption;
     insist(title.trim() || description?.trim(), 'A question needs a text');
     if (dravoVoucherId < 1) {
@@ -42,7 +45,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
 
   linkRegistrationOption: ({ registrationOptionId, required, ageGroup }, session) => {
     const own = ownList(session);
-    const taken = own.find((other) => takenFrom.get(other) === registrationOptionId);
+    const taken = own.find((other) => isIt(registrationOptionId, takenFrom.get(other) ?? 0));
     insist(taken?.clubOption, 'There is no such question');
     Object.assign(taken.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
     edited(session);
@@ -51,8 +54,8 @@ export const formHandlers: Handlers<RegistrationMethods> = {
 
   reorderClubRegistrationOption: ({ clubOption: { clubRegistrationOptionId, orderIndex } }, session) => {
     const own = ownList(session);
-    const from = own.findIndex(
-      (row) => row.clubOption?.clubRegistrationOptionId === clubRegistrationOptionId,
+    const from = own.findIndex((row) =>
+      isIt(clubRegistrationOptionId, row.clubOption?.clubRegistrationOptionId ?? 0),
     );
     const to = own.findIndex((row) => row.clubOption?.orderIndex === orderIndex);
     if (from >= 0 && to >= 0) own.splice(to, 0, ...own.splice(from, 1));
@@ -82,7 +85,8 @@ const takenFrom = new WeakMap<RegistrationOption, number>();
 
 /** A club that begins with its questions takes up the suggestions, switched off until it wants them. */
 function ownList(session: Session): RegistrationOption[] {
-  insist(session.administrator, 'Only administrators may do this');
+  const { clubAdmin, noTeamAdmin } = session.rights;
+  insist(clubAdmin && !noTeamAdmin, 'Only administrators may do this');
   const { questions } = questionsOf(session.world);
   const known = questions.get(session.club);
   if (known) return known;
@@ -115,8 +119,10 @@ function ownQuestion(
   };
 }
 
-function changeOption(session: Session, id: number, change: Partial<ClubRegistrationOption>) {
-  const found = ownList(session).find(({ clubOption }) => clubOption?.clubRegistrationOptionId === id);
+function changeOption(session: Session, id: Named, change: Partial<ClubRegistrationOption>) {
+  const found = ownList(session).find(({ clubOption }) =>
+    isIt(id, clubOption?.clubRegistrationOptionId ?? 0),
+  );
   insist(found?.clubOption, 'There is no such question');
   found.clubOption = { ...found.clubOption, ...change, edited: Date.now() };
   edited(session);
@@ -130,8 +136,8 @@ function productList(session: Session): RegistrationOption[] {
   return questionsOf(session.world).product;
 }
 
-function changeProduct(session: Session, id: number, change: Partial<RegistrationOption>) {
-  const found = productList(session).find(({ registrationOptionId }) => registrationOptionId === id);
+function changeProduct(session: Session, id: Named, change: Partial<RegistrationOption>) {
+  const found = productList(session).find(({ registrationOptionId }) => isIt(id, registrationOptionId));
   insist(found, 'There is no such question');
   return Object.assign(found, change);
 }

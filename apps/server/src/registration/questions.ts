@@ -7,7 +7,8 @@ import type {
 } from '@common/wire/registration';
 import { demoAddress } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
-import type { Session } from '../handlers';
+import { isIt } from '../doors';
+import type { Named, Session } from '../handlers';
 import type { Language } from '../letters';
 import { areaState, type Member, type World } from '../world';
 import { answersNothing } from './checked';
@@ -230,14 +231,14 @@ export const questionsOf = areaState((world: World): Registration => {
 /** Keeps an answer that came in words, such as one from a club's own list. */
 export function keepText(
   { world, club }: { world: World; club: string },
-  clubRegistrationOptionId: number,
+  clubRegistrationOptionId: Named | number,
   userAccountId: number,
   textValue: string,
 ): void {
   const { questions, answers } = questionsOf(world);
   const question = questions
     .get(club)
-    ?.find(({ clubOption }) => clubOption?.clubRegistrationOptionId === clubRegistrationOptionId);
+    ?.find(({ clubOption }) => isIt(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0));
   if (!question || !textValue.trim()) return;
   const answer = { userAccountId, textValue, answered: Date.now() };
   answers.set(`${question.registrationOptionId} ${userAccountId}`, answer);

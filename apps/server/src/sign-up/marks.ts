@@ -1,7 +1,8 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { at } from '../demo/tools';
-import { allow, type Handlers, insist } from '../handlers';
+import { isIt } from '../doors';
+import { allow, type Guarded, insist } from '../handlers';
 import { type Account, areaState, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */
@@ -68,7 +69,7 @@ function privacyOf(world: World, club: ClubRecord): UserAttribute[] {
 /** Where support staff and their assistant were with a member. */
 const assistantThread = 'usedBrivelAIBot';
 
-export const marks: Handlers<SignUpMethods> = {
+export const marks: Guarded<SignUpMethods> = {
   recordAction: ({ name }, { world, userId }) => {
     const { actions } = marksOf(world);
     actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));
@@ -76,8 +77,10 @@ export const marks: Handlers<SignUpMethods> = {
   },
   getUserActions: allow('waiting', ({ targetUserAccountId }, { world, club, userId, user }) => {
     const { actions, attributes } = marksOf(world);
-    const id = targetUserAccountId ?? userId;
-    insist(id === userId || user.isSupportUser, 'Only support staff may ask for this');
+    const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, userId);
+    insist(isOwn || user.isSupportUser, 'Only support staff may ask for this');
+    const id = isOwn ? userId : [...world.accounts.keys()].find((one) => isIt(targetUserAccountId, one));
+    if (!id) return { actions: [], attributes: [] };
     return {
       actions: [...(actions.get(id)?.values() ?? [])],
       attributes: [...attributes.values()].filter(
@@ -88,7 +91,9 @@ export const marks: Handlers<SignUpMethods> = {
       ),
     };
   }),
-  setAttribute: allow('waiting', ({ attribute }, session) => {
+  setAttribute: allow('waiting', ({ attribute: asked }, session) => {
+    // Whose it is, and in which club, is looked at below.
+    const attribute = asked as unknown as UserAttribute;
     const { world, userId, user, administrator, clubRecord } = session;
     const { attributes } = marksOf(world);
     const known = attributes.get(attribute.attributeId);

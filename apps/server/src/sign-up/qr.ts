@@ -1,9 +1,9 @@
 import type { SignUpMethods } from '@common/wire/sign-up';
-import { allow, type Handlers, insist } from '../handlers';
+import { allow, type Guarded, insist } from '../handlers';
 import { linkFor } from '../passes';
 
 /** A phone signs in the browser that shows a QR code. */
-export const qr: Handlers<SignUpMethods> = {
+export const qr: Guarded<SignUpMethods> = {
   qrLogin: allow('account', ({ qrId, targetUser }, { world, userId, user, club }) => {
     const link = targetUser && world.passFor(targetUser.userHash);
     insist(!targetUser || link?.purpose === 'link', 'This code names nobody');
