@@ -47,13 +47,23 @@ export const isWaived = (
 export const isCredit = ({ invoiceProducts: [line] }: Pick<Invoice, 'invoiceProducts'>): boolean =>
   line?.stripeProductTypeId === ProductType.Credit;
 
-/** Who wanted to give or buy something may think again, until it is paid. What the club asked for stays. */
+/**
+ * Who wanted to give or buy something may think again, until it is paid or in their hands. Of what is paid in parts the
+ * first one stands for all. What the club asked for stays.
+ */
 export const isOwnWish = (
-  { creatorId, invoiceProducts: [line] }: Pick<Invoice, 'creatorId' | 'invoiceProducts'>,
+  {
+    creatorId,
+    firstInstalmentInvoiceId = 0,
+    invoiceProducts: [line],
+    orderFulfilled = -1,
+  }: Pick<Invoice, 'creatorId' | 'firstInstalmentInvoiceId' | 'invoiceProducts' | 'orderFulfilled'>,
   userAccountId: number,
 ): boolean =>
   line?.stripeProductTypeId === ProductType.Donation ||
   (creatorId === userAccountId &&
+    !firstInstalmentInvoiceId &&
+    orderFulfilled < 1 &&
     (line?.stripeProductTypeId === ProductType.Merchandise ||
       line?.stripeProductTypeId === ProductType.Pass));
 

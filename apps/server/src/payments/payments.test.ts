@@ -52,11 +52,23 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
 });
 
 it('lets members take back what they ordered, and not what the club asks for', async () => {
-  const { ask, charge, named } = await setUp();
+  const { ask, charge, named, save, id, world } = await setUp();
   const hoodie = await named('Club hoodie');
   const remove = ({ stripeInvoiceId }: Invoice) =>
     ask('Wren Ito', 'deleteStripeInvoice', { stripeInvoiceId });
   await remove(one(await charge(hoodie, 'Wren Ito')));
+
+  // Neither what they have, nor a part of the price.
+  const had = one(await charge(hoodie, 'Wren Ito'));
+  const given = { stripeInvoiceId: had.stripeInvoiceId, targetUserAccountId: id('Wren Ito') };
+  await ask(treasurer, 'invoiceFulfilled', given);
+  await expect(remove(had)).rejects.toThrow('Only those');
+  const parts = { cost: 10, instalmentCount: 3, instalmentCost: 10, instalmentPeriod: 1 };
+  const kit = await save({ title: 'Kit', stripeProductTypeId: ProductType.Merchandise, ...parts });
+  const [first, second] = (await charge(kit, 'Wren Ito')) as [Invoice, Invoice];
+  await expect(remove(second)).rejects.toThrow('Only those');
+  await remove(first);
+  expect(ledgerOf(world)('saltmarsh').known(second.stripeInvoiceId)).toBeUndefined();
   await expect(remove(one(await charge(hoodie, 'Wren Ito', { by: treasurer })))).rejects.toThrow(
     'Only those',
   );

@@ -51,12 +51,7 @@ export const changeHandlers: Guarded<InvoicesMethods> = {
     }
     const isOwn = session.speaksFor(invoice.userAccountId) && isOwnWish(invoice, session.userId);
     insist(isOwn, 'Only those who collect the club’s money can do this');
-    // Who has a part of it, or the thing itself, pays the rest.
     const plan = ledger.planOf(invoice);
-    insist(
-      plan.every(({ orderFulfilled = -1 }) => orderFulfilled < 1),
-      'You have this already',
-    );
     for (const one of plan) insistOpen(one);
     for (const one of plan) ledger.delete(one.stripeInvoiceId, session);
     return { deletedStripeInvoiceId: stripeInvoiceId };
