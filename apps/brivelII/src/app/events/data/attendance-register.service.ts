@@ -54,6 +54,8 @@ export class AttendanceRegisterService {
   /** A check-in at the venue is recorded with each mark. */
   readonly doManagerKestro = signal(false);
   readonly kestroData = signal<CheckInReportRow[] | undefined>(undefined);
+  /** Nobody could say who is invited. */
+  readonly hasFailed = signal(false);
   /** Some mark was made since the register opened. */
   changes = false;
   /** Events of whose marks others are yet to hear. */
@@ -144,7 +146,9 @@ export class AttendanceRegisterService {
   }
 
   async load(): Promise<void> {
-    await Promise.all(this.ids().map((id) => this.events.getInviteData(id)));
+    this.hasFailed.set(false);
+    const loaded = await Promise.all(this.ids().map((id) => this.events.getInviteData(id)));
+    this.hasFailed.set(!loaded.every(Boolean));
   }
 
   async getCheckInData(): Promise<void> {

@@ -207,10 +207,10 @@ export class EventFeesService {
 
   /** The same for a kind of event. A club without a season makes that first. */
   async newProduct(eventType?: EventType): Promise<void> {
-    const known =
-      this.currentSeason() || (await this.cps.getCurrentClubSeason()) || (await this.firstSeason());
-    if (!known) return;
-    this.currentSeason.set(known);
+    const known = this.currentSeason() ?? (await this.cps.getCurrentClubSeason());
+    const season = known === null ? await this.firstSeason() : known;
+    if (!season) return;
+    this.currentSeason.set(season);
     await this.createProduct(eventType && (eventType === 'Fixture' ? 'matchFee' : 'ticket'));
   }
 
@@ -286,7 +286,7 @@ export class EventFeesService {
   ): Promise<void> {
     const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
     const season = await this.cps.getCurrentClubSeason();
-    if (!event || !season) return;
+    if (!event || !season || !(await this.cps.getCurrentClubSeasonProducts())) return;
     const pending = this.pendingUserAccountIds;
     this.pendingUserAccountIds = [];
     const possibleProducts = await this.possible(event, productId);
@@ -326,6 +326,8 @@ export class EventFeesService {
 
   /** Fines a member, or one of several, with what the club has for the event's teams. */
   async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
+    // What could not be read is not missing, and the person was told.
+    if (!(await this.cps.getCurrentClubSeasonProducts())) return;
     const products = ((await this.initProducts()) || []).filter(
       ({ productType, contactLabelIds }) =>
         productType?.key === 'fine' &&

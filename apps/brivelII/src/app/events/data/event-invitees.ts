@@ -48,7 +48,7 @@ export abstract class EventInvitees extends EventSync {
   private burst?: ReturnType<typeof setTimeout>;
 
   /** Loads the invited people of one event. Its managers see who looked at its page (`isOpened`). */
-  async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<void> {
+  async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<boolean> {
     const { lastStart } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
     const early = lastStart + INVITED_HOLD - Date.now();
     if (fresh && early > 0) await new Promise((later) => setTimeout(later, early));
@@ -60,10 +60,11 @@ export abstract class EventInvitees extends EventSync {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'refused') void this.toasts.presentToast('event.errorGettingInviteData');
-      return;
+      return false;
     }
     const event = this.find(eventFixtureId);
     if (event) await this.checkPaymentData(event);
+    return true;
   }
 
   /** Loads the invited people of an event soon, together with those of others; again only if it must be (`force`). */

@@ -187,7 +187,7 @@ export abstract class EventSync {
     return this.stored.merge(events, how);
   }
 
-  abstract getInviteData(eventFixtureId: number, fresh?: boolean, isOpened?: boolean): Promise<void>;
+  abstract getInviteData(eventFixtureId: number, fresh?: boolean, isOpened?: boolean): Promise<boolean>;
   abstract getEventUserStats(eventFixtureId: number, force?: boolean): void;
 
   /** The event as it is known now. */

@@ -26,6 +26,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -64,6 +65,7 @@ const SECOND_LOOK = 3000;
     AttendanceSummaryComponent,
     DateTimePipe,
     EventCardComponent,
+    NotLoadedComponent,
     TranslatePipe,
     UserImageComponent,
   ],

@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 
 /** On a wide window a team's payments stand beside their list, at an address of their own: links open on both. */
 export const fittingPayments: CanActivateFn = (_, { url }) => {
@@ -11,4 +12,11 @@ export const fittingPayments: CanActivateFn = (_, { url }) => {
     ? ['/teamPayments/md/', '/teamPayments/']
     : ['/teamPayments/', '/teamPayments/md/'];
   return inject(Router).parseUrl(url.replace(from, to));
+};
+
+/** Who looks after no team's money is told so on the first page. */
+export const ownTeams: CanActivateFn = async () => {
+  const router = inject(Router);
+  const mayLook = await inject(RightsService).may('isManager', 'keepsMoney', 'keepsSectionMoney');
+  return mayLook || router.parseUrl('/app/teamPayments');
 };

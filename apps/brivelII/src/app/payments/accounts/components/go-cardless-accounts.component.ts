@@ -4,8 +4,10 @@ import { whenComingBack } from '@app/platform/data/coming-back';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import type { GoCardlessAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -17,7 +19,7 @@ import { chooseReplacement } from '../data/replacement';
 /** Where the club gets what is taken from bank accounts. */
 @Component({
   selector: 'app-go-cardless-accounts',
-  imports: [ionic, DateTimePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, NotLoadedComponent, TranslatePipe],
   templateUrl: './go-cardless-accounts.component.html',
   styleUrl: './club-accounts.css',
 })
@@ -34,7 +36,7 @@ export class GoCardlessAccountsComponent {
 
   /** False when they couldn't be loaded. */
   protected readonly accounts = resource({
-    params: () => this.currentClub().club || undefined,
+    params: stable(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.goCardlessService.getClubConnectedAccounts();
       const live = accounts && accounts.filter(({ deleted }) => deleted < 1);

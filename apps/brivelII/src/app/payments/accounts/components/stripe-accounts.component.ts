@@ -3,9 +3,11 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -17,7 +19,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
 /** Where the club gets what is paid by card. */
 @Component({
   selector: 'app-stripe-accounts',
-  imports: [ionic, DateTimePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, NotLoadedComponent, TranslatePipe],
   templateUrl: './stripe-accounts.component.html',
   styleUrl: './club-accounts.css',
 })
@@ -34,7 +36,7 @@ export class StripeAccountsComponent {
 
   /** False when they couldn't be loaded. */
   protected readonly accounts = resource({
-    params: () => this.currentClub().club || undefined,
+    params: stable(() => this.currentClub().club || undefined),
     loader: () => this.stripeService.getClubConnectedAccounts(),
   });
 

@@ -7,6 +7,7 @@ import { countryNames } from '@app/shared/data/country-names';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { chooseCountry, searchList } from '@app/shared/shared.screens';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -97,7 +98,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
     () => this.currencyList().find(({ value }) => value === this.currency())?.name,
   );
   protected readonly available = resource({
-    params: () => this.countryCode() || undefined,
+    params: stable(() => this.countryCode() || undefined),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
   });
 

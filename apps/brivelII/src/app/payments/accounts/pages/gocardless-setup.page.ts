@@ -4,6 +4,7 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -53,7 +54,7 @@ export class GocardlessSetupPage {
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
   protected readonly available = resource({
-    params: () => this.currentClub().countryCode || undefined,
+    params: stable(() => this.currentClub().countryCode || undefined),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
   });
 

@@ -11,6 +11,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -57,7 +58,7 @@ export class ManageAccountsPage {
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   protected readonly viewData = resource({
-    params: () => ({ club: this.currentClub().club, country: this.currentClub().countryCode }),
+    params: stable(() => ({ club: this.currentClub().club, country: this.currentClub().countryCode })),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params.country),
   });
   protected readonly hasMoney = computed(() => {
@@ -65,7 +66,7 @@ export class ManageAccountsPage {
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
   });
   private readonly account = resource({
-    params: () => this.currentClub().club || undefined,
+    params: stable(() => this.currentClub().club || undefined),
     loader: () => this.setUp.current(),
   });
   protected readonly loadingAutoPay = this.account.isLoading;

@@ -20,6 +20,7 @@ import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -130,7 +131,7 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
   protected readonly isSound = computed(() => this.stripe.validateEmail(this.emailAddress().trim()));
   protected readonly goneToStripe = signal(false);
   protected readonly available = resource({
-    params: () => this.currentClub().countryCode || undefined,
+    params: stable(() => this.currentClub().countryCode || undefined),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
   });
   private readonly isAdded = toSignal(this.stripe.getStripeAddedSuccess());

@@ -175,7 +175,7 @@ export class TeamFeesService {
   /** Who has left may still owe something. Of the season, as the club's sum of what is outstanding. */
   private async owedByOthers(known: ReadonlySet<number>): Promise<[number, Invoice[]][] | false> {
     const season = await this.cps.getCurrentClubSeason();
-    if (!season) return [];
+    if (!season) return season ?? [];
     const { clubSeasonId } = season;
     const report = await this.invoices.getInvoiceReport({ clubSeasonId, invoiceSearchField: 'CREATED' });
     if (!report) return false;

@@ -20,6 +20,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { TagSearchComponent } from '@app/shared/components/tag-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
@@ -61,6 +62,7 @@ const SETTLED = 500;
     CentreCellDirective,
     CentreTableComponent,
     MoneyPipe,
+    NotLoadedComponent,
     TagSearchComponent,
     TranslatePipe,
     UserImageComponent,
@@ -158,11 +160,21 @@ export class PaymentCentreMembershipsPage {
       return;
     }
     await this.table.enter();
+    await this.findSeason();
+  }
+
+  private async findSeason(): Promise<void> {
     const season = this.centre.currentSeason ?? (await this.cps.getCurrentClubSeason());
-    if (club !== this.table.club().club) return;
+    if (this.entered !== this.table.club().club) return;
+    this.table.hasFailed.set(season === false);
+    if (season === false) return;
     if (season) this.table.season.set(season);
     else await this.seasonRequired();
     await this.offerSections();
+  }
+
+  protected async tryAgain(): Promise<void> {
+    await (this.table.season() ? this.table.load(true) : this.findSeason());
   }
 
   /** Memberships belong to one. */

@@ -67,10 +67,7 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
   );
   protected readonly shelf = resource({
     params: stable(() => this.club().club || undefined),
-    loader: async () => {
-      const season = await this.cps.getCurrentClubSeason();
-      return season ? this.cps.getProducts(season.clubSeasonId) : [];
-    },
+    loader: () => this.cps.getCurrentClubSeasonProducts(),
   });
   protected readonly products = computed<Known<Product[]>>(() => {
     const all = this.shelf.hasValue() ? this.shelf.value() : undefined;

@@ -143,7 +143,7 @@ export class TeamPaymentsPage {
   private listOf<Kind extends FeeKind>(kinds: Kind[]): { kind: Kind; team: number; id: number } | undefined {
     const { kind: shown, team = 0, id = 0 } = this.child() ?? {};
     const kind = kinds.find((one) => one === shown);
-    return id && kind ? { kind, team, id } : undefined;
+    return id && kind && !this.hasNone() ? { kind, team, id } : undefined;
   }
 
   protected loadFees(kind: FeeKind): Promise<void> {

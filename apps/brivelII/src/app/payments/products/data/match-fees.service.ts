@@ -50,7 +50,7 @@ export class MatchFeesService {
     if (fees === 'ended') return false;
     this.endLastCheck = undefined;
     if (!fees) {
-      await this.noMatchFeesSetup();
+      if (fees === undefined) await this.noMatchFeesSetup();
       return false;
     }
     const given = fees.matchFeeProducts.filter((product) => product.stripeProductId === stripeProductId);
@@ -100,14 +100,17 @@ export class MatchFeesService {
     if ((await alert.onDidDismiss()).role === 'go') await this.goto.open(way);
   }
 
-  private async findMatchFees(): Promise<MatchFees | undefined> {
+  /** Undefined without any, and false when they couldn't be loaded, which the person was told. */
+  private async findMatchFees(): Promise<MatchFees | false | undefined> {
     const [season, productTypes] = await Promise.all([
       this.products.getLatestClubSeason(),
       this.products.getProductTypes(),
     ]);
-    const fee = productTypes && productTypes.find(({ key }) => key === 'matchfee');
-    const products = season && fee && (await this.products.getProducts(season.clubSeasonId, false, true));
-    if (!products) return undefined;
+    if (season === false || !productTypes) return false;
+    const fee = productTypes.find(({ key }) => key === 'matchfee');
+    if (!season || !fee) return undefined;
+    const products = await this.products.getProducts(season.clubSeasonId, false, true);
+    if (!products) return false;
     const matchFeeProducts = products.filter(
       ({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId,
     );

@@ -57,7 +57,8 @@ export class ProductEditingService {
       void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
       return false;
     }
-    if (!productTypes || !seasons || (!isNew && !stored)) throw new Error('The product is not there');
+    const isKnown = isNew ? running !== false : !!stored;
+    if (!productTypes || !seasons || !isKnown) throw new Error('The product is not there');
     const currentSeason = stored
       ? seasons.find(({ clubSeasonId }) => clubSeasonId === stored.clubSeasonId)
       : running;

@@ -249,7 +249,7 @@ export class ClubProductsPage {
         ])
       : [[], false as const, false as const];
     // Without an answer there would seem to be nothing.
-    if (!products || !types) throw new Error('The products are not there');
+    if (!products || !types || (!season && current === false)) throw new Error('The products are not there');
     const typed = products.map((product) => ({
       ...product,
       productType: types.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
