@@ -174,11 +174,16 @@ export class Chats {
     }
   }
 
-  /** Adds a message behind the last one. */
-  add(chat: Chat, message: NewMessage, time = Date.now()): KeptMessage {
-    const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
-    // Who has come to answer for a child since then reads it, too.
-    for (const id of this.withGuardians(chat.club, present).slice(present.length)) this.enter(chat, id, time);
+  /** Adds a message behind the last one, or in a demo one of the `past`. */
+  add(chat: Chat, message: NewMessage, past?: number): KeptMessage {
+    const time = past ?? Date.now();
+    if (past === undefined) {
+      const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
+      // Who has come to answer for a child since then reads it, too.
+      for (const id of this.withGuardians(chat.club, present)) {
+        if (!present.includes(id)) this.enter(chat, id, time);
+      }
+    }
     const last = chat.messages.at(-1);
     const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
     // Who has just joined sees it, and the order of the ids is that of the times.
