@@ -106,14 +106,15 @@ export function bringGuardiansToAll(world: World, child: Member): void {
   for (const { teamId, isPlayer } of child.roles) if (isPlayer) bringGuardians(world, child, teamId);
 }
 
-/** They leave with the last of their children. */
+/** They leave with the last of their children; who only waits to be let in isn't there yet. */
 function releaseGuardians({ world, club }: Session, { guardianIds }: Member, teamId: number): void {
   for (const id of guardianIds) {
     const guardian = world.membership(club, id);
     const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');
     const stays = world
       .members(club)
-      .some((child) => child.guardianIds.includes(id) && child.roles.some((one) => one.teamId === teamId));
+      .filter(({ guardianIds: parents, waiting }) => parents.includes(id) && !waiting)
+      .some(({ roles }) => roles.some((one) => one.teamId === teamId));
     if (!guardian || !place || stays) continue;
     note(world, guardian, teamId, place.name, false);
     guardian.roles = guardian.roles.filter((one) => one !== place);
