@@ -267,7 +267,7 @@ export class World {
     }
     for (const { club } of this.clubsOf(userAccountId)) {
       const member = this.membership(club, userAccountId);
-      if (member) member.entered ??= { ...account };
+      if (member) member.entered ??= structuredClone(account);
     }
     this.cutOff();
   }

@@ -20,6 +20,7 @@ import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { keepText } from '../registration/questions';
+import { clubFor } from '../session/clubs';
 import { checkPassword } from '../sign-up/accounts';
 import type { Account, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
@@ -64,8 +65,10 @@ export const memberHandlers: Guarded<ContactsMethods> = {
       .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.knows(contact))
       .map((contact) => view.show(contact));
     const { clubRecord } = session;
-    const news = syncTimestamp > -1 && clubRecord.lastEditedTimestamp > syncTimestamp;
-    return { contacts: changed, ...(news && { updatedClub: clubRecord }) };
+    // Who was let in since then knew less of it.
+    const latest = Math.max(clubRecord.lastEditedTimestamp, session.member.edited);
+    const news = syncTimestamp > -1 && latest > syncTimestamp;
+    return { contacts: changed, ...(news && { updatedClub: clubFor(session, clubRecord) }) };
   }),
 
   getContacts: allow('waiting', ({ userAccountIds, userNames }, session) => {

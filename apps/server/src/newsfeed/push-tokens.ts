@@ -1,17 +1,35 @@
 import type { NewsfeedMethods, PushToken } from '@common/wire/newsfeed';
 import { allow, type Guarded } from '../handlers';
-import { areaState } from '../world';
+import { areaState, type World } from '../world';
 
-/** By person; one for each of their devices. */
-const tokensOf = areaState(() => new Map<number, PushToken[]>());
+interface KeptToken extends PushToken {
+  userId: number;
+  /** By which they were signed in on the device. */
+  credential: string;
+}
+
+/** By device: its news are for who signed in there last. */
+const tokensOf = areaState(() => new Map<string, KeptToken>());
+
+/** Who logs out leaves no news on the device. */
+export function forgetToken(world: World, credential: string): void {
+  for (const [device, known] of tokensOf(world)) {
+    if (known.credential === credential) tokensOf(world).delete(device);
+  }
+}
 
 export const pushTokens: Guarded<NewsfeedMethods> = {
   findUsersTokens: allow('account', (_, { world, userId }) => ({
-    tokens: tokensOf(world).get(userId) ?? [],
+    tokens: [...tokensOf(world).values()]
+      .filter((known) => known.userId === userId)
+      .map(({ deviceUuid, token }) => ({ deviceUuid, token })),
   })),
-  saveNotificationToken: allow('account', ({ deviceJson: { uuid }, token }, { world, userId }) => {
-    const others = (tokensOf(world).get(userId) ?? []).filter(({ deviceUuid }) => deviceUuid !== uuid);
-    tokensOf(world).set(userId, [...others, { deviceUuid: uuid, token }]);
+  saveNotificationToken: allow('account', ({ deviceJson: { uuid }, token }, session) => {
+    const { world, userId, credential } = session;
+    for (const [device, known] of tokensOf(world)) {
+      if (known.token === token) tokensOf(world).delete(device);
+    }
+    tokensOf(world).set(uuid, { deviceUuid: uuid, token, userId, credential });
     return {};
   }),
 };

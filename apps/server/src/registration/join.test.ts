@@ -202,8 +202,31 @@ it('takes the parent who is a member onto the team of a new child', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
   const noor = person('Noor', email, { userAccountId, userHash: world.userHash(userAccountId) });
-  const herons = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!.teamId;
+  const label = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
+  label.displayRegistration = true;
+  const herons = label.contactLabelId;
   save('one', [person('Mina', '', { registrationLabelIds: [herons] })], [noor]);
   const { roles } = world.membership('saltmarsh', userAccountId)!;
   expect(roles.find(({ teamId }) => teamId === herons)?.name).toBe('Guardian');
+});
+
+it('lets nobody skip the waiting room or take over a child by naming somebody as being in their care', () => {
+  const { world, save } = setUp();
+  const proven = (name: string) => {
+    const { userAccountId, firstName, email } = world.personNamed(name);
+    return person(firstName, email, { userAccountId, userHash: world.signIn(userAccountId) });
+  };
+  const committee = world.teamsOf('saltmarsh').find(({ name }) => name === 'Committee')!.teamId;
+  const friend = person('Ana', 'ana@people.example', {
+    ...{ dateOfBirth: '01/02/1990', registrationLabelIds: [committee] },
+  });
+  const [added] = save('one', [friend], [proven('Noor Haddad')]).players;
+  const member = world.membership('saltmarsh', added!.userAccountId)!;
+  expect([!!member.waiting, member.roles, member.guardianIds]).toEqual([true, [], []]);
+
+  const sami = world.personNamed('Sami Haddad').userAccountId;
+  const tomasz = world.personNamed('Tomasz Quill').userAccountId;
+  world.join('tern', sami, { guardianIds: [tomasz], joined: Date.now() });
+  const child = person('Sami', '', { userAccountId: sami });
+  expect(() => save('two', [child], [proven('Tomasz Quill')])).toThrow(/prove/);
 });

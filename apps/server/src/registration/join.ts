@@ -89,14 +89,14 @@ export const joinPaths = (world: World): Paths => ({
 
   'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
     const asked = JSON.parse(fields['registration'] ?? '{}') as RegistrationSaveRequest;
-    const before = savedOf(world).get(asked.uuid);
+    const before = asked.uuid && savedOf(world).get(asked.uuid);
     if (before) return before;
     const labels = labelsOf(world, asked.club);
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // Nothing is saved then: the person chooses again.
     if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
     const saved = new Registration(world, asked, userId).save();
-    savedOf(world).set(asked.uuid, saved);
+    if (asked.uuid) savedOf(world).set(asked.uuid, saved);
     return saved;
   },
 });
@@ -212,23 +212,37 @@ class Registration {
       if (!players.includes(account)) this.enter(account.userAccountId, waits, theirTeams, 'Guardian');
     }
     const offered = new Set(openGroups(labels).map(({ contactLabelId }) => contactLabelId));
+    const isTeam = (id: number) =>
+      labels.some(({ contactLabelId, displayTeam }) => contactLabelId === id && displayTeam);
     const hopedFor = new Map<number, number[]>();
     players.forEach((account, place) => {
       const { userAccountId } = account;
       const chosen = teamsOf[place] ?? [];
       const known = world.membership(asked.club, userAccountId);
-      const member = known ?? this.enter(userAccountId, waits && !isBroughtIn, chosen, 'Player');
-      const isCared = isCaredFor(account);
-      const isNewFamily = isCared && guardianIds.some((id) => !member.guardianIds.includes(id));
-      if (isCared) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      const isCared = isCaredFor(account) && (!known || this.mayAddGuardians(known));
+      const isChild = isCared && isMinor(account);
+      const skipsWaiting = isBroughtIn && isChild;
+      const groups = chosen.filter((id) => offered.has(id) || (waits && !skipsWaiting && isTeam(id)));
+      const member = known ?? this.enter(userAccountId, waits && !skipsWaiting, groups, 'Player');
+      const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
+      if (isChild) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      // Some groups ask adults for somebody to call, who does nothing in their name.
+      else if (isCared) this.relate(member, guardianIds);
       if (known) {
-        const isChild = isCared && !isAdult(ageOf(account.dob));
         const mayEnter = wasEntered(world, known) || !waits || (isBroughtIn && isChild);
         hopedFor.set(
           userAccountId,
           addPlaces(world, known, chosen, (id) => mayEnter && offered.has(id)),
         );
-      } else inviteToPlanned(world, member, chosen);
+      } else {
+        inviteToPlanned(world, member, groups);
+        const others = chosen.filter((id) => !groups.includes(id));
+        if (!member.waiting)
+          hopedFor.set(
+            userAccountId,
+            addPlaces(world, member, others, () => false),
+          );
+      }
       if (isNewFamily && !member.waiting) bringGuardiansToAll(world, member);
       if (!isCared) return;
       asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
@@ -313,12 +327,32 @@ class Registration {
     this.present.add(userAccountId);
   }
 
-  /** Of somebody who proved who they are. */
+  /** Of somebody who proved who they are. The club that has known a child longest says who answers for it. */
   private isChild(userAccountId: number): boolean {
     const { world } = this;
-    return world
-      .trustedBy(userAccountId)
-      .some(({ guardianIds }) => guardianIds.some((id) => this.proven.has(id)));
+    const [first] = world.trustedBy(userAccountId).sort((one, other) => one.joined - other.joined);
+    return (
+      isMinor(world.accounts.get(userAccountId)) && !!first?.guardianIds.some((id) => this.present.has(id))
+    );
+  }
+
+  /** In a club that knows them already only a guardian there brings another, or an administrator. */
+  private mayAddGuardians({ userAccountId, guardianIds }: Member): boolean {
+    const { world, asked, present } = this;
+    return (
+      !isMinor(world.accounts.get(userAccountId)) ||
+      guardianIds.some((id) => present.has(id)) ||
+      [...present].some((id) => {
+        const member = world.membership(asked.club, id);
+        return !!member && !member.waiting && member.administrator;
+      })
+    );
+  }
+
+  private relate({ addressId, userAccountId }: Member, ids: readonly number[]): void {
+    const { relatives } = directoryOf(this.world);
+    const others = ids.filter((id) => id !== userAccountId);
+    relatives.set(addressId, new Set([...(relatives.get(addressId) ?? []), ...others]));
   }
 
   private enter(
@@ -360,6 +394,13 @@ class Registration {
   private hashFor({ userAccountId }: Account): string {
     return this.present.has(userAccountId) ? this.world.signIn(userAccountId) : '';
   }
+}
+
+/** Without a birthday, who can't sign in by themselves. */
+function isMinor(account?: Account): boolean {
+  const { dob, email, mobiles } = account ?? {};
+  const age = ageOf(dob);
+  return typeof age === 'number' ? !isAdult(age) : !email && !mobiles?.length;
 }
 
 /** What the person typed now fills what was empty. */

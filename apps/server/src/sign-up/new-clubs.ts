@@ -122,7 +122,7 @@ function complete(creator: Account, field: (name: string) => string, mobileNumbe
 function freeCode(world: World, wanted: string): string {
   const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
   let code = plain;
-  for (let next = 2; world.clubs.has(code); next++) code = `${plain}${next}`;
+  for (let next = 2; world.clubs.has(code) || world.unlisted.has(code); next++) code = `${plain}${next}`;
   return code;
 }
 

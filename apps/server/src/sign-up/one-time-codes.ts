@@ -1,6 +1,7 @@
 import { humanToken } from '@common/human-token';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { insist, type PathRequest, type Paths } from '../handlers';
+import { openRecord } from '../session/clubs';
 import type { World } from '../world';
 import { accountOf, provenAccount, registered } from './accounts';
 
@@ -36,7 +37,7 @@ export function oneTimeCodePaths(world: World): Paths {
       const { userAccountId } = account;
       return {
         user: { ...account, userHash: world.signIn(userAccountId) },
-        clubs: world.clubsOf(userAccountId),
+        clubs: world.clubsOf(userAccountId).map(openRecord),
       };
     },
   };

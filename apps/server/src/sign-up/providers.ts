@@ -1,6 +1,7 @@
 import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { File, insist, type PathRequest, type Paths } from '../handlers';
+import { openRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
 import { provenAccount, registered } from './accounts';
 
@@ -46,7 +47,7 @@ export function providerPaths(world: World): Paths {
       account.lastName ||= identity.familyName;
       identities.linked.set(link, account.userAccountId);
       const user = { ...account, userHash: world.signIn(account.userAccountId) };
-      const clubs = world.clubsOf(account.userAccountId);
+      const clubs = world.clubsOf(account.userAccountId).map(openRecord);
       if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };
       return { user, ...(!clubs.length && { info: 'New user to pending club' }) };
     };

@@ -1,14 +1,18 @@
 import type { SignUpMethods } from '@common/wire/sign-up';
-import { allow, type Guarded, insist } from '../handlers';
+import { mayActAs } from '../contacts/members';
+import { allow, type Guarded, insist, Session } from '../handlers';
 import { linkFor } from '../passes';
 
 /** A phone signs in the browser that shows a QR code. */
 export const qr: Guarded<SignUpMethods> = {
-  qrLogin: allow('account', ({ qrId, targetUser }, { world, userId, user, club }) => {
+  qrLogin: allow('account', ({ qrId, targetUser }, session) => {
+    const { world, userId, user, club } = session;
     const link = targetUser && world.passFor(targetUser.userHash);
     insist(!targetUser || link?.purpose === 'link', 'This code names nobody');
-    const mayActAs = !link || user.isSupportUser || world.membership(link.club, userId)?.administrator;
-    insist(mayActAs, 'Only administrators can sign in as somebody else');
+    const there = link && new Session(world, userId, link.club);
+    const isInside = there && world.membership(link.club, userId);
+    const mayDo = !link || user.isSupportUser || (isInside && mayActAs(there, link.userAccountId));
+    insist(mayDo, 'Only administrators can sign in as somebody else, and with no rights that they lack');
     // The browser gets a credential of its own: logging out there leaves this device alone.
     const target = link
       ? {

@@ -1,0 +1,68 @@
+import type { ClubRecord } from '@common/wire/session';
+import type { Session } from '../handlers';
+import { isPersonal } from '../passes';
+
+/** Whether everybody may know it of a club, such as visitors of its website, or only its members. */
+const readers: Record<keyof ClubRecord, 'anybody' | 'members'> = {
+  dravoVoucherId: 'anybody',
+  club: 'anybody',
+  addressBookId: 'anybody',
+  title: 'anybody',
+  branding: 'anybody',
+  currency: 'anybody',
+  countryCode: 'anybody',
+  sportCodeId: 'anybody',
+  timezone: 'anybody',
+  groupIcon: 'anybody',
+  localGroupIcon: 'anybody',
+  bannerImage: 'anybody',
+  createdDateTimestamp: 'anybody',
+  lastEditedTimestamp: 'anybody',
+  deletedDate: 'anybody',
+  singleTeam: 'anybody',
+  websiteDomain: 'anybody',
+  socialHandles: 'anybody',
+  registrationSettings: 'anybody',
+  editedRegistrationOptions: 'anybody',
+  requireOptInSeasonId: 'anybody',
+  sitesData: 'anybody',
+  voucherAdmin: 'anybody',
+
+  voucherCode: 'members',
+  info: 'members',
+  clientSettings: 'members',
+  newsfeedSettings: 'members',
+  partnerData: 'members',
+  billingAddressId: 'members',
+  billingAddress: 'members',
+  stripeConnectedAccountId: 'members',
+  goCardlessAccountId: 'members',
+  autoPayLimit: 'members',
+  autoPayManagerId: 'members',
+  deferredPaymentDays: 'members',
+  deferredPaymentLimit: 'members',
+  clubLastUsed: 'members',
+  unreadChatCount: 'members',
+  unreadNotificationCount: 'members',
+  unreadTotal: 'members',
+  silent: 'members',
+};
+
+/** A club as who asks may know it: its members all, who waits or looks at a page of it what everybody may. */
+export function clubFor({ world, userId, pass }: Session, record: ClubRecord): ClubRecord {
+  const member = world.membership(record.club, userId);
+  const isInside = !!member && !member.waiting && (!pass || isPersonal(pass));
+  return isInside ? record : openRecord(record);
+}
+
+export function openRecord(record: ClubRecord): ClubRecord {
+  const { sitesData, ...others } = record;
+  const open = Object.entries(others).filter(([name]) => readers[name as keyof ClubRecord] === 'anybody');
+  // Visitors write to lists of the website, and don't learn who reads them.
+  const { clubEmail = {}, ...site } = sitesData ?? {};
+  const lists = Object.fromEntries(Object.keys(clubEmail).map((list) => [list, []]));
+  return {
+    ...(Object.fromEntries(open) as unknown as ClubRecord),
+    ...(sitesData && { sitesData: { ...site, clubEmail: lists } }),
+  };
+}
