@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute } from '@angular/router';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -50,7 +51,12 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   /** Chosen once, like the pages that a tap leads to. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly signedIn = toSignal(inject(UserAccountService).isAuthenticated, { initialValue: false });
+  private readonly isAuthenticated = toSignal(inject(UserAccountService).isAuthenticated);
+  /** Nobody else gets to the pages under /app, so a member is one from the first moment. */
+  private readonly isInApp = inject(ActivatedRoute).snapshot.pathFromRoot.some(
+    ({ url }) => url[0]?.path === 'app',
+  );
+  protected readonly signedIn = computed(() => this.isInApp || !!this.isAuthenticated());
   protected readonly childOpen = toSignal(this.fs.getChildOpen(), { initialValue: '' });
 
   private readonly categories = signal<HelpCategory[]>([]);

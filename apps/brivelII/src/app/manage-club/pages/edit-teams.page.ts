@@ -16,6 +16,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -26,6 +27,7 @@ import { structureExplained } from '../manage-club.screens';
 
 /** So far to the side a row changes its group. */
 const STEP = 28;
+const RELOAD_TIME = 4000;
 
 /** The club's sections, teams and groups as a tree, to put them in order. */
 @Component({
@@ -92,9 +94,12 @@ export class EditTeamsPage {
     await this.navigation.navigateForward(`${this.path}editTeam/new`);
   }
 
-  protected reload(): void {
-    this.labels.getLatestContactLabels();
-  }
+  protected readonly reloading = new Task(() =>
+    this.loader.withLoader(async () => {
+      this.labels.getLatestContactLabels();
+      await new Promise((over) => setTimeout(over, RELOAD_TIME));
+    }),
+  );
 
   protected async explain(): Promise<void> {
     await this.modals.open(structureExplained, {});

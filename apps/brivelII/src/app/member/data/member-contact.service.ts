@@ -93,7 +93,7 @@ export class MemberContactService {
 
   async copy(text: string, name: 'Email' | 'Mobile'): Promise<void> {
     await this.clipboard.write({ string: text });
-    await this.toasts.presentToast(this.language.text('contactDetail.copied', { name, text }));
+    await this.toasts.presentToast(this.language.text(`contactDetail.copied${name}`, { text }));
   }
 
   async resendInvite({ userAccountId, address, addressLabels }: Contact): Promise<void> {

@@ -222,7 +222,8 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   }
 
   protected async copy(text: string): Promise<void> {
-    await this.clipboard.write({ string: text }, text);
+    await this.clipboard.write({ string: text });
+    await this.toasts.presentToast(this.language.text('regForms.sample.copied', { text }));
   }
 
   protected postMessage(command: NonNullable<Row['command']>): void {

@@ -141,6 +141,14 @@ export class PersonFieldsComponent {
     control?.markAsDirty();
   }
 
+  private opened?: unknown;
+  /** The found addresses, when the keyboard reaches them for the first time. */
+  protected openOnce(event: Event, picker: IonSelect): void {
+    if (window.innerWidth < pickerWidth || this.opened === this.addresses()) return;
+    this.opened = this.addresses();
+    void picker.open(event as UIEvent);
+  }
+
   protected openIfNotValid(event: Event, picker: IonSelect, name: 'gender' | 'registrationLabelIds'): void {
     const control = this.form().controls[name];
     if (window.innerWidth < pickerWidth || !control?.untouched || !control.pristine) return;

@@ -8,6 +8,7 @@ import { choicesOf, chosenIn } from '@common/registration-options';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { linkText } from '../data/link-text';
 import { LinkTextPipe } from '../pipes/link-text.pipe';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -50,7 +51,7 @@ export class RegQuestionComponent {
 
   /** A tap anywhere on the row confirms, unless there is a link in it to be opened. */
   protected readonly hasLink = computed(() =>
-    /https?:|<a\s|www\./i.test(this.personalisedTitle() + this.personalisedDes()),
+    /<a\s/i.test(this.personalisedTitle() + linkText(this.personalisedDes(), 'andFormat')),
   );
 
   private readonly given = computed(() =>
