@@ -6,7 +6,7 @@ import { chatsOf } from './chats/state';
 import { foldersOf } from './club-folders/folders';
 import { directoryOf } from './contacts/state';
 import { calendarOf, type KeptEvent, placeOf } from './events/state';
-import { Session } from './handlers';
+import { type Paths, Refusal, Session } from './handlers';
 import { keepLetter } from './manage-club/timeline';
 import { feedOf } from './newsfeed/feed';
 import { linkFor } from './passes';
@@ -219,7 +219,26 @@ function familyIn(world: World) {
     upsertRewardConversion: { rewardConversion: { userAccountId, gbpClubAmount: 5, created: 1 } },
     websiteWidget: { widget: 'dayCalendar', websiteDomain: 'people.example' },
   };
-  return { state, fields, examples };
+  const asked = { firstName: 'x', lastName: 'x', email: '', mobileNumber: '', gender: '', dateOfBirth: '' };
+  const player = {
+    ...asked,
+    userAccountId: sami.userAccountId,
+    address: { city: 'x' },
+    registrationLabelIds: [],
+  };
+  const registration = JSON.stringify({
+    uuid: 'x',
+    club,
+    registered: 'child',
+    players: [player],
+    guardians: [],
+  });
+  /** The same in forms, where files and pictures are texts. */
+  const form = {
+    ...{ fileName: 'menu.json', contents: '{}', directoryFromId: '1', mainName: 'x' },
+    ...{ imageData: 'iVBORw==', imageDataString: 'iVBORw==', registration, dataMap: '{}' },
+  };
+  return { state, fields, examples, form };
 }
 
 /** Nobody of these has anything to do with the family. Each gives a credential. */
@@ -279,12 +298,22 @@ const media: Method[] = [
   ...(['getClubMedia', 'editClubMedia', 'createNewsfeedPost'] as const),
   ...(['findVimblyPosts', 'saveVimblyPost', 'deleteVimblyPost'] as const),
 ];
-const website: Method[] = ['findSitesPages', 'setPagesPublished', 'saveSitesPage'];
-const may: Record<string, Method[]> = {
-  'an officer without rights': [...events, ...documents, ...media, ...website, 'inviteEmails'],
+const pictures = ['POST /brivel/EventFixture/UpdateImage.do', 'POST /brivel/ContactLabel/UpdateImage.do'];
+const website: string[] = [
+  'POST /brivel/WriteWebsiteJSON.do',
+  'findSitesPages',
+  'setPagesPublished',
+  'saveSitesPage',
+];
+const may: Record<string, string[]> = {
+  'an officer without rights': [...events, ...documents, ...media, ...website, ...pictures, 'inviteEmails'],
 };
 
 const methods = areas.flatMap((area) => Object.keys(area.default(new World())) as Method[]);
+/** What the app sends in a form, and not what stands in for services outside. */
+const forms = areas
+  .flatMap((area) => Object.keys(area.paths?.(new World()) ?? {}))
+  .filter((path) => /^POST \/brivel\/.*\.do$/.test(path));
 
 it.each(Object.keys(strangers))('tells %s nothing of a family, and changes nothing for it', async (who) => {
   const errors: unknown[] = [];
@@ -295,29 +324,48 @@ it.each(Object.keys(strangers))('tells %s nothing of a family, and changes nothi
     const world = new World();
     const family = familyIn(world);
     const credential = strangers[who]!(world);
-    const userId = world.passFor(credential)?.userAccountId ?? world.ownerOf(credential);
+    const pass = world.passFor(credential);
+    const userId = pass?.userAccountId ?? world.ownerOf(credential);
     const pushed: unknown[] = [];
     world.deliver = ({ userIds, data, club: from }) => {
       const member = world.membership(from, userId);
       if (userIds ? userIds.includes(userId) : member && !member.waiting) pushed.push(data);
     };
-    return { ...family, answering: new Answering(world), credential, pushed };
+    const answering = new Answering(world);
+    const ask = async (method: Method) => {
+      const asked = { ...family.fields, ...family.examples[method], method, club, userHash: credential };
+      const text = await answering.answer({ ...asked, metadata: { uuid: crypto.randomUUID() } });
+      return JSON.parse(text ?? '{}').responseType === 'success' ? text : '';
+    };
+    const send = async (path: string) => {
+      const paths = Object.assign({}, ...areas.map((area) => area.paths?.(world))) as Paths;
+      const texts = Object.entries(family.fields).map(([name, value]) => [name, String(value)]);
+      const fields = { ...Object.fromEntries(texts), ...family.form, club, userHash: credential };
+      const session = (of: string) => new Session(world, userId, of, undefined, credential, pass);
+      const person = { userId: world.ownerOf(credential), pass, session, language: 'en' as const };
+      const request = { ...person, fields, query: new URLSearchParams(fields), body: Buffer.of(), rest: '' };
+      try {
+        return JSON.stringify(await paths[path as keyof Paths]?.(request));
+      } catch (error) {
+        if (!(error instanceof Refusal)) errors.push(error);
+        return '';
+      }
+    };
+    return { state: family.state, ask, send, pushed };
   };
-  const found: Partial<Record<Method, string>> = {};
+  const found: Record<string, string> = {};
   let now = begin();
-  for (const method of methods) {
-    const { state, fields, examples, answering, credential: userHash, pushed } = now;
-    const before = state();
-    const asked = { ...fields, ...examples[method], method, club, userHash };
-    const text = (await answering.answer({ ...asked, metadata: { uuid: crypto.randomUUID() } })) ?? '';
-    const isAnswered = JSON.parse(text).responseType === 'success';
-    const told = new Set(JSON.stringify([isAnswered && text, pushed]).match(/secret-\w+/g));
-    if (state() !== before) told.add('changed');
-    if (told.size) found[method] = [...told].join(', ');
-    if (told.size || method === 'signOut') now = begin();
+  for (const name of [...methods, ...forms]) {
+    const before = now.state();
+    const text = await (name.startsWith('POST') ? now.send(name) : now.ask(name as Method));
+    const told = new Set(JSON.stringify([text, now.pushed]).match(/secret-\w+/g));
+    if (now.state() !== before) told.add('changed');
+    if (told.size) found[name] = [...told].join(', ');
+    now.pushed.length = 0;
+    if (told.has('changed') || name === 'signOut') now = begin();
   }
   // A method that breaks off needs an example: nobody knows what it would have said.
   expect(errors).toEqual([]);
   const known = may[who] ?? [];
-  expect(Object.entries(found).filter(([method]) => !known.includes(method as Method))).toEqual([]);
+  expect(Object.entries(found).filter(([method]) => !known.includes(method))).toEqual([]);
 });
