@@ -1,3 +1,4 @@
+import { countries } from '@common/countries';
 import type {
   RegistrationPerson,
   RegistrationSaveResult,
@@ -40,6 +41,22 @@ it('puts a family into the waiting room once, however often it is sent', () => {
   expect(member?.waiting).toBeDefined();
   expect(member?.guardianIds).toEqual([reply.userAccountId]);
   expect(world.ownerOf(reply.userHash)).toBe(reply.userAccountId);
+});
+
+it('keeps where a family lives, with each of them', () => {
+  const { world, save } = setUp();
+  const address = { address1: 'Calle Mayor, 12', city: 'Talavera', postCode: '45600' };
+  const there = { address, countryId: 1207 } as Partial<RegistrationPerson>;
+  const { players, userAccountId } = save(
+    'one',
+    [person('Leo', '', there)],
+    [person('Ana', 'ana@people.example', there)],
+  );
+  const contacts = new Contacts(world, 'saltmarsh');
+  for (const id of [players[0]!.userAccountId, userAccountId]) {
+    expect(contacts.find(id)?.address).toMatchObject(address);
+    expect(world.accounts.get(id)?.countryName).toBe(countries.find(({ id: known }) => known === 1207)?.name);
+  }
 });
 
 it('gives nobody the account of another by their e-mail address', () => {

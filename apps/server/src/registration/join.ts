@@ -368,10 +368,8 @@ class Registration {
     const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
     for (const teamId of teamIds) world.assign(member, teamId, role);
-    if (world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive) {
-      const { addresses } = directoryOf(world);
-      addresses.set(member.addressId, { ...addresses.get(member.addressId), inactive: Date.now() });
-    }
+    const isInactive = world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive;
+    directoryOf(world).addresses.set(member.addressId, { ...(isInactive && { inactive: Date.now() }) });
     return member;
   }
 
