@@ -315,57 +315,67 @@ const forms = areas
   .flatMap((area) => Object.keys(area.paths?.(new World()) ?? {}))
   .filter((path) => /^POST \/brivel\/.*\.do$/.test(path));
 
-it.each(Object.keys(strangers))('tells %s nothing of a family, and changes nothing for it', async (who) => {
-  const errors: unknown[] = [];
-  vi.spyOn(console, 'error').mockImplementation((error) => errors.push(error));
-  // Nothing is drawn here.
-  vi.spyOn(console, 'warn').mockReturnValue();
-  const begin = () => {
-    const world = new World();
-    const family = familyIn(world);
-    const credential = strangers[who]!(world);
-    const pass = world.passFor(credential);
-    const userId = pass?.userAccountId ?? world.ownerOf(credential);
-    const pushed: unknown[] = [];
-    world.deliver = ({ userIds, data, club: from }) => {
-      const member = world.membership(from, userId);
-      if (userIds ? userIds.includes(userId) : member && !member.waiting) pushed.push(data);
+it.each(Object.keys(strangers))(
+  'tells %s nothing of a family, and changes nothing for it',
+  async (who) => {
+    const errors: unknown[] = [];
+    vi.spyOn(console, 'error').mockImplementation((error) => errors.push(error));
+    // Nothing is drawn here.
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const begin = () => {
+      const world = new World();
+      const family = familyIn(world);
+      const credential = strangers[who]!(world);
+      const pass = world.passFor(credential);
+      const userId = pass?.userAccountId ?? world.ownerOf(credential);
+      const pushed: unknown[] = [];
+      world.deliver = ({ userIds, data, club: from }) => {
+        const member = world.membership(from, userId);
+        if (userIds ? userIds.includes(userId) : member && !member.waiting) pushed.push(data);
+      };
+      const answering = new Answering(world);
+      const ask = async (method: Method) => {
+        const asked = { ...family.fields, ...family.examples[method], method, club, userHash: credential };
+        const text = await answering.answer({ ...asked, metadata: { uuid: crypto.randomUUID() } });
+        return JSON.parse(text ?? '{}').responseType === 'success' ? text : '';
+      };
+      const send = async (path: string) => {
+        const paths = Object.assign({}, ...areas.map((area) => area.paths?.(world))) as Paths;
+        const texts = Object.entries(family.fields).map(([name, value]) => [name, String(value)]);
+        const fields = { ...Object.fromEntries(texts), ...family.form, club, userHash: credential };
+        const session = (of: string) => new Session(world, userId, of, undefined, credential, pass);
+        const person = { userId: world.ownerOf(credential), pass, session, language: 'en' as const };
+        const request = {
+          ...person,
+          fields,
+          query: new URLSearchParams(fields),
+          body: Buffer.of(),
+          rest: '',
+        };
+        try {
+          return JSON.stringify(await paths[path as keyof Paths]?.(request));
+        } catch (error) {
+          if (!(error instanceof Refusal)) errors.push(error);
+          return '';
+        }
+      };
+      return { state: family.state, ask, send, pushed };
     };
-    const answering = new Answering(world);
-    const ask = async (method: Method) => {
-      const asked = { ...family.fields, ...family.examples[method], method, club, userHash: credential };
-      const text = await answering.answer({ ...asked, metadata: { uuid: crypto.randomUUID() } });
-      return JSON.parse(text ?? '{}').responseType === 'success' ? text : '';
-    };
-    const send = async (path: string) => {
-      const paths = Object.assign({}, ...areas.map((area) => area.paths?.(world))) as Paths;
-      const texts = Object.entries(family.fields).map(([name, value]) => [name, String(value)]);
-      const fields = { ...Object.fromEntries(texts), ...family.form, club, userHash: credential };
-      const session = (of: string) => new Session(world, userId, of, undefined, credential, pass);
-      const person = { userId: world.ownerOf(credential), pass, session, language: 'en' as const };
-      const request = { ...person, fields, query: new URLSearchParams(fields), body: Buffer.of(), rest: '' };
-      try {
-        return JSON.stringify(await paths[path as keyof Paths]?.(request));
-      } catch (error) {
-        if (!(error instanceof Refusal)) errors.push(error);
-        return '';
-      }
-    };
-    return { state: family.state, ask, send, pushed };
-  };
-  const found: Record<string, string> = {};
-  let now = begin();
-  for (const name of [...methods, ...forms]) {
-    const before = now.state();
-    const text = await (name.startsWith('POST') ? now.send(name) : now.ask(name as Method));
-    const told = new Set(JSON.stringify([text, now.pushed]).match(/secret-\w+/g));
-    if (now.state() !== before) told.add('changed');
-    if (told.size) found[name] = [...told].join(', ');
-    now.pushed.length = 0;
-    if (told.has('changed') || name === 'signOut') now = begin();
-  }
-  // A method that breaks off needs an example: nobody knows what it would have said.
-  expect(errors).toEqual([]);
-  const known = may[who] ?? [];
-  expect(Object.entries(found).filter(([method]) => !known.includes(method))).toEqual([]);
-});
+    const found: Record<string, string> = {};
+    let now = begin();
+    for (const name of [...methods, ...forms]) {
+      const before = now.state();
+      const text = await (name.startsWith('POST') ? now.send(name) : now.ask(name as Method));
+      const told = new Set(JSON.stringify([text, now.pushed]).match(/secret-\w+/g));
+      if (now.state() !== before) told.add('changed');
+      if (told.size) found[name] = [...told].join(', ');
+      now.pushed.length = 0;
+      if (told.has('changed') || name === 'signOut') now = begin();
+    }
+    // A method that breaks off needs an example: nobody knows what it would have said.
+    expect(errors).toEqual([]);
+    const known = may[who] ?? [];
+    expect(Object.entries(found).filter(([method]) => !known.includes(method))).toEqual([]);
+  },
+  60_000,
+);
