@@ -11,7 +11,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type File, insist } from '../handlers';
-import type { World } from '../world';
+import type { Member, World } from '../world';
 
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
 export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
@@ -108,7 +108,8 @@ export class Chats {
     const age = ageOf(world.accounts.get(userAccountId)?.dob);
     if (club === support.club || (age !== 'Unknown' && isAdult(age))) return [];
     const here = world.membership(club, userAccountId);
-    const before = world.trustedBy(userAccountId).filter(({ joined }) => !here || joined < here.joined);
+    const isNew = ({ joined }: Member) => !!here && !here.entered && joined >= here.joined;
+    const before = world.trustedBy(userAccountId).filter((member) => !isNew(member));
     return [here, ...before].flatMap((member) => member?.guardianIds ?? []);
   }
 
@@ -154,11 +155,11 @@ export class Chats {
     const { userAccountId } = member;
     insist(!this.answersFor(chat, userAccountId), 'Who answers for a child stays as long as the child does');
     const now = Date.now();
+    member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
     chat.leftAt.set(userAccountId, {
       record: { ...chat.record },
       members: chat.members.map((other) => ({ ...other })),
     });
-    member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
     chat.edited = now;
   }
 
