@@ -30,6 +30,8 @@ const form: Method[] = [
   'getContacts',
   'getContactLabels',
   'latestClubSeason',
+  // Whether somebody stays for the season.
+  'getAllClubSeasons',
   'getAllClubSeasons',
   'getStripeClubProducts',
   'clubRegistrationOptions',

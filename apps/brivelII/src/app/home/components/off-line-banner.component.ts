@@ -27,11 +27,13 @@ export class OffLineBannerComponent {
   private readonly banner = inject(ConnectionBannerService);
 
   private readonly leaving = inject(LogOutService);
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  /** As whom an administrator sees the app in this window. */
+  private readonly account = inject(UserAccountService);
+  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  /** As whom an administrator sees the app in this window, or who followed somebody else's link. */
   protected readonly visited = computed(() => {
     const { userAccountId, firstName } = this.user();
-    return assumedLogin && assumedLogin.userAccountId === userAccountId ? firstName : '';
+    const isVisit = assumedLogin?.userAccountId === userAccountId;
+    return isVisit || (this.account.isByLink && this.account.loggedInUsingAssume) ? firstName : '';
   });
 
   private readonly found = toSignal(this.banner.status, { initialValue: '' as const });

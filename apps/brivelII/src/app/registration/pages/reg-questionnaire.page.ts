@@ -202,6 +202,7 @@ export class RegQuestionnairePage implements ViewWillEnter, AsksBeforeLeaving {
 
   /** Into the club, or to where the person was before. */
   protected async nextSteps(): Promise<void> {
+    if (this.account.isByLink) return void (await this.navigation.navigateRoot('/registrationForm/done'));
     const club = this.clubs.getCurrentClub();
     if (this.account.justRegistered) return this.after.afterQuestions(club);
     const { address } = this.user();

@@ -42,7 +42,8 @@ export class RegistrationLinkPage implements ViewDidEnter {
     if (this.season()) {
       const { currentUser, clubService } = this.account;
       await this.question.ask(await firstValueFrom(currentUser), clubService.getCurrentClub());
-      return void (await this.navigation.navigateRoot(this.form.whereFrom()));
+      const next = this.account.isByLink ? '/registrationForm/done' : this.form.whereFrom();
+      return void (await this.navigation.navigateRoot(next));
     }
     const form = ['/registrationForm/membership'];
     const preview = this.viewAs() ? ['preview', this.viewAs(), String(this.justLive() === 'true')] : [];

@@ -38,6 +38,7 @@ import { ClubRecordsService } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
 import { OfflineCheckService } from './offline-check.service';
 import { PersistedQueue } from './persisted-queue';
+import { registrationLink } from './registration-link';
 import { signedOutPage } from './signed-out-page';
 import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
@@ -146,6 +147,10 @@ export class UserAccountService {
   }
   /** An administrator opened this window as another member. */
   loggedInUsingAssume = false;
+  /** A mailed link signed them in, which opens the club's questions and nothing else. */
+  get isByLink(): boolean {
+    return !!registrationLink && registrationLink.userHash === this.user.value.userHash;
+  }
   /** An automated browser is signed in to take a picture of a page. */
   openedByPuppet = false;
   waitingIsLive = true;

@@ -1,0 +1,63 @@
+import { Component, inject, type OnInit } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { LogOutService } from '@app/session/data/log-out.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubHeadComponent } from '../components/club-head.component';
+
+/** A mailed link opens the club's questions and nothing else, so here it ends. */
+@Component({
+  selector: 'app-link-done',
+  imports: [ionic, ClubHeadComponent, TranslatePipe],
+  template: `
+    <ion-content>
+      @if (club(); as club) {
+        <app-club-head [club]="club" />
+      }
+      <div class="done">
+        <h2>{{ 'regForms.linkDone' | translate }}</h2>
+        @if (account.loggedInUsingAssume) {
+          <ion-button expand="block" (click)="leaving.logout()">{{ 'Close' | translate }}</ion-button>
+        } @else {
+          <p>{{ 'regForms.linkDoneText' | translate }}</p>
+          <ion-button expand="block" (click)="leaving.leave(false)">{{
+            'signUp.logIn' | translate
+          }}</ion-button>
+        }
+      </div>
+    </ion-content>
+  `,
+  styles: `
+    ion-content {
+      --padding-start: 0;
+      --padding-end: 0;
+      --padding-top: 0;
+    }
+    .done {
+      display: grid;
+      gap: var(--space-4);
+      max-inline-size: var(--column);
+      margin: var(--space-5) auto 0;
+      padding-inline: var(--space-4);
+      text-align: center;
+    }
+    h2 {
+      font: var(--kit-page);
+      text-wrap: balance;
+    }
+  `,
+})
+export class LinkDonePage implements OnInit {
+  protected readonly account = inject(UserAccountService);
+  protected readonly leaving = inject(LogOutService);
+  private readonly navigation = inject(NavController);
+
+  protected readonly club = toSignal(this.account.clubService.currentClub);
+
+  async ngOnInit(): Promise<void> {
+    // After a reload it is somebody with a login of their own, or nobody.
+    if (!this.account.isByLink) await this.navigation.navigateRoot('/app/dashboard');
+  }
+}
