@@ -44,6 +44,7 @@ interface Resource {
       gap: var(--space-2);
     }
     .wrap {
+      font: var(--text-name);
       white-space: normal;
     }
     app-user-image {

@@ -3,11 +3,13 @@ import {
   Component,
   computed,
   effect,
+  type ElementRef,
   inject,
   input,
   type OnInit,
   resource,
   signal,
+  viewChild,
   ViewEncapsulation,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
@@ -113,6 +115,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly events = inject(EventFixtureService);
   private readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
+  private readonly partList = viewChild<ElementRef<HTMLElement>>('parts');
   private readonly loader = inject(LoaderService);
   private readonly members = inject(SiteMembersService);
   private readonly modals = inject(ModalService);
@@ -355,6 +358,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.draft.addSubPage(
       this.language.text('website.editor.part', { number: this.draft.subPages().length + 1 }),
     );
+    // It may stand beyond the edge of a phone.
+    setTimeout(() => {
+      const added = this.partList()?.nativeElement.querySelector('[aria-current]');
+      added?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    });
   }
 
   protected async subPageOptions(part: SubPage, at: number): Promise<void> {
