@@ -5,7 +5,7 @@ import { isIt, isNone } from '../doors';
 import { event } from '../events/doors';
 import { linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
-import { allow, type Fields, type Guarded, insist, type Named, Refusal, type Session } from '../handlers';
+import { allow, type Fields, type Handlers, insist, type Named, Refusal, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
@@ -15,7 +15,7 @@ import { chatsOf } from './state';
 
 const MOST_MEMBERS = 256;
 
-export const conversationHandlers: Guarded<ChatsMethods> = {
+export const conversationHandlers: Handlers<ChatsMethods> = {
   syncConversations: allow('account', ({ syncTimestamp, clubs }, { world, userId }) => {
     const chats = chatsOf(world);
     return {

@@ -9,7 +9,7 @@ import {
 } from '@common/wire/chats';
 import { acceptedAmong } from '../contacts/doors';
 import { anyOf, isAfter, isIt, isNone } from '../doors';
-import { allow, type Fields, type Guarded, insist, type Named, type Session } from '../handlers';
+import { allow, type Fields, type Handlers, insist, type Named, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
@@ -24,7 +24,7 @@ const BATCH = 50;
 const MOST = 500;
 const minute = 60_000;
 
-export const messageHandlers: Guarded<ChatsMethods> = {
+export const messageHandlers: Handlers<ChatsMethods> = {
   syncConversationMessages: allow(
     'account',
     ({ lastReceivedMessageId: last, syncTimestamp, ...key }, session) => {

@@ -1,10 +1,10 @@
 import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/wire/chats';
 import { isIt } from '../doors';
-import { allow, type Guarded, insist, type Session } from '../handlers';
+import { allow, type Handlers, insist, type Session } from '../handlers';
 import { type Access, message, poll, tell } from './access';
 import { takesPart } from './chats';
 
-export const pollHandlers: Guarded<ChatsMethods> = {
+export const pollHandlers: Handlers<ChatsMethods> = {
   savePoll: allow('account', ({ pollQuestion: asked, attachToId }, session) => {
     const { world, userId } = session;
     const { access, message: holder } = message(session, attachToId, 'ask');

@@ -5,7 +5,7 @@ import type {
   BotRichResponse,
   ChatsMethods,
 } from '@common/wire/chats';
-import { allow, type Guarded, insist, type Session } from '../handlers';
+import { allow, type Handlers, insist, type Session } from '../handlers';
 import { areaState } from '../world';
 import type { Access } from './access';
 import { support } from './chats';
@@ -77,7 +77,7 @@ export function answerAsBot(
 
 const threadsOf = areaState(() => new Map<string, AssistantMessage[]>());
 
-export const assistantHandlers: Guarded<ChatsMethods> = {
+export const assistantHandlers: Handlers<ChatsMethods> = {
   askAssistant: allow('account', ({ text, instructions, threadId }, { world, user }) => {
     insist(user.isSupportUser, 'Only support staff may try the assistant');
     const threads = threadsOf(world);

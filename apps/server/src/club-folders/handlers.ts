@@ -1,10 +1,10 @@
 import { cleanFolderName } from '@common/folders';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
 import { anyOf, isIt } from '../doors';
-import { type Guarded, insist } from '../handlers';
+import { type Handlers, insist } from '../handlers';
 import { FolderDesk, type KeptFolder } from './folders';
 
-export default (): Guarded<ClubFoldersMethods> => ({
+export default (): Handlers<ClubFoldersMethods> => ({
   getFolder: ({ sessionFolderId }, session) => {
     const desk = new FolderDesk(session);
     const folder = desk.open(sessionFolderId);

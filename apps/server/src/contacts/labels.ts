@@ -4,13 +4,13 @@ import { labelWriters } from '@common/writers';
 import { isNone } from '../doors';
 import { calendarFile } from '../events/calendar-file';
 import { endTeam, withdrawFromPlanned } from '../events/state';
-import { allow, type Guarded, insist, type Session } from '../handlers';
+import { allow, type Handlers, insist, type Session } from '../handlers';
 import { writable } from '../writing';
 import { label, looksAfter } from './doors';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 
-export const labelHandlers: Guarded<ContactsMethods> = {
+export const labelHandlers: Handlers<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club }) => ({ contactLabels: labelsOf(world, club) })),
 
   saveUpdateContactLabel: ({ contactLabelId, ...asked }, session) => {

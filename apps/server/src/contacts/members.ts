@@ -15,7 +15,7 @@ import { addressWriters } from '@common/writers';
 import { anyOf, isIt, isNone } from '../doors';
 import { attendance } from '../events/events';
 import { inviteToPlanned } from '../events/state';
-import { allow, type Fields, type Guarded, insist, type Named, Refusal, Session } from '../handlers';
+import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
@@ -53,7 +53,7 @@ const administering = [
   ] as const),
 ] satisfies (keyof Rights)[];
 
-export const memberHandlers: Guarded<ContactsMethods> = {
+export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
     // The app asks for it when the person opens the club. A link may have been opened by anybody.

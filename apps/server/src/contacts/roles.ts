@@ -4,7 +4,7 @@ import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } fro
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
 import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
-import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
@@ -12,7 +12,7 @@ import { member, place, team } from './doors';
 import { Contacts } from './records';
 import { directoryOf } from './state';
 
-export const roleHandlers: Guarded<ContactsMethods> = {
+export const roleHandlers: Handlers<ContactsMethods> = {
   getClubRoles: (_, { world, club }) => ({ clubRoles: rolesOf(world, club) }),
 
   createClubRole: (role, session) => {

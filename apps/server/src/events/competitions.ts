@@ -3,14 +3,14 @@ import { venueWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
 import { isNone } from '../doors';
-import { type Guarded, insist } from '../handlers';
+import { type Handlers, insist } from '../handlers';
 import { writable } from '../writing';
 import { competition as competitionDoor, venue } from './doors';
 import { managesSomething } from './events';
 import { calendarOf } from './state';
 import { EventView } from './view';
 
-export const competitionHandlers: Guarded<EventsMethods> = {
+export const competitionHandlers: Handlers<EventsMethods> = {
   allCompetitions: (_, { world, club }) => ({
     competitions: [...calendarOf(world, club).competitions.values()],
   }),

@@ -6,7 +6,7 @@ import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
 import { isIt, isNone } from '../doors';
-import { insist, type Asked, type Guarded, type Named, type Session } from '../handlers';
+import { insist, type Asked, type Handlers, type Named, type Session } from '../handlers';
 import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { isTime } from '../values';
@@ -28,7 +28,7 @@ const whenAndWhere = [
 
 const isForEvent = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>) => eventFixtureId > 0;
 
-export const eventHandlers: Guarded<EventsMethods> = {
+export const eventHandlers: Handlers<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
     // Whoever buys a ticket changes how many are left, and what their other devices say.

@@ -3,14 +3,14 @@ import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events
 import { DateTime } from 'luxon';
 import { member } from '../contacts/doors';
 import { isIt } from '../doors';
-import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { textOf } from '../values';
 import { concerned, now, runs } from './events';
 import { type KeptEvent, membersOn, placeOf, told } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
-export const invitedHandlers: Guarded<EventsMethods> = {
+export const invitedHandlers: Handlers<EventsMethods> = {
   eventFixtureUsers: ({ eventFixtureId, isOpened }, session) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);

@@ -1,6 +1,6 @@
 import type { EventsMethods } from '@common/wire/events';
 import { DateTime } from 'luxon';
-import { type Guarded, insist, type Session } from '../handlers';
+import { type Handlers, insist, type Session } from '../handlers';
 import { managesSomething } from './events';
 import { type Game, leagueNow } from './leagues';
 import { calendarOf } from './state';
@@ -8,7 +8,7 @@ import { calendarOf } from './state';
 const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
 
 /** What the real server reads from the pages of a side. It goes to no other sites, and this one to none. */
-export const scrapeHandlers: Guarded<EventsMethods> = {
+export const scrapeHandlers: Handlers<EventsMethods> = {
   matchScrape: ({ type, website, teamId }, session) => {
     insist(managesSomething(session), 'Only managers can do this');
     const site = `${session.world.origin}${sites[type]}`;

@@ -1,6 +1,6 @@
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import { isIt } from '../doors';
-import { type Guarded, insist, type Session } from '../handlers';
+import { type Handlers, insist, type Session } from '../handlers';
 import { areaState } from '../world';
 
 type GiftAidMethod =
@@ -36,7 +36,7 @@ function ownDonor({ world, userId }: Session, donorId: string): Donor {
   return donor;
 }
 
-export const giftAidHandlers: Pick<Guarded<FundraisingMethods>, GiftAidMethod> = {
+export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> = {
   getCharityId: (_, { world, club }) => {
     const value = agencyOf(world).charityIds.get(club);
     return value

@@ -7,7 +7,7 @@ import type {
 import { randomUUID } from 'node:crypto';
 import { at, day, Dice } from '../demo/tools';
 import { isIt } from '../doors';
-import { type Guarded, insist, type Session } from '../handlers';
+import { type Handlers, insist, type Session } from '../handlers';
 import { areaState, type World } from '../world';
 import { asText } from './timeline';
 
@@ -95,7 +95,7 @@ function mayRead({ member, administrator }: Session): void {
   insist(isManager, 'Only managers can see what became of the club’s e-mails');
 }
 
-export const reportHandlers: Guarded<ManageClubMethods> = {
+export const reportHandlers: Handlers<ManageClubMethods> = {
   getForwardedEmailsReports: ({ offset = 0 }, session) => {
     mayRead(session);
     const page = ofClub(session).slice(offset, offset + PAGE);

@@ -4,9 +4,9 @@ import { removeMember } from '../contacts/members';
 import { View } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
-import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { type Handlers, insist, type Named, type Session } from '../handlers';
 
-export const familyHandlers: Guarded<MembersCenterMethods> = {
+export const familyHandlers: Handlers<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
     const { world } = session;
     const [adult, child] = both(session, guardianUserId, dependantUserId);

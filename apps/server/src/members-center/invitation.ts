@@ -3,7 +3,7 @@ import { registrationLinkFor } from '@common/registration-link';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
 import { anyOf } from '../doors';
-import { type Guarded, insist, type Session } from '../handlers';
+import { type Handlers, insist, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { linkFor } from '../passes';
 import { invitationLetter, ownLetter } from './letters';
@@ -21,7 +21,7 @@ export function invite(session: Session, userAccountId: number): boolean {
   return writeTo(session, [userAccountId], invitationLetter, values, choice).length > 0;
 }
 
-export const inviteHandlers: Guarded<MembersCenterMethods> = {
+export const inviteHandlers: Handlers<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
     const { world, club, clubRecord, userId } = session;
     insist(session.administrator, 'Only administrators may do this');

@@ -1,11 +1,11 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { asWritten, readersOf, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 
 /** What administrators send to many members at once. */
 export const messageHandlers: Pick<
-  Guarded<MembersCenterMethods>,
+  Handlers<MembersCenterMethods>,
   'sendDirectMessage' | 'sendEmailTemplate'
 > = {
   sendDirectMessage: ({ message, targetUrl, userAccountIds }, session) => {

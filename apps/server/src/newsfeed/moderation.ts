@@ -1,6 +1,6 @@
 import type { NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
 import { isIt, isNone } from '../doors';
-import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { discussionFor, tellOfDiscussion } from './discussions';
 import { type Entry, mayRead, post, postFor } from './feed';
 import { notificationsOf } from './notifications';
@@ -14,7 +14,7 @@ type Method =
   | 'deleteComment';
 
 /** Comments, and what members do about those that they don’t like. */
-export const moderation: Guarded<NewsfeedMethods> = {
+export const moderation: Handlers<NewsfeedMethods> = {
   postComment: (asked, session) => {
     const { commentId, comment: text } = asked;
     const entry = post(session, asked.newsfeedPostId, 'see');

@@ -1,5 +1,5 @@
 import type { NewsfeedMethods, PushToken } from '@common/wire/newsfeed';
-import { allow, type Guarded } from '../handlers';
+import { allow, type Handlers } from '../handlers';
 import { areaState, type World } from '../world';
 
 interface KeptToken extends PushToken {
@@ -18,7 +18,7 @@ export function forgetToken(world: World, credential: string): void {
   }
 }
 
-export const pushTokens: Guarded<NewsfeedMethods> = {
+export const pushTokens: Handlers<NewsfeedMethods> = {
   findUsersTokens: allow('account', (_, { world, userId }) => ({
     tokens: [...tokensOf(world).values()]
       .filter((known) => known.userId === userId)

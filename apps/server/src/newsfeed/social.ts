@@ -2,10 +2,10 @@ import type { NewsfeedMethods } from '@common/wire/newsfeed';
 import { scenePath } from '../demo/scenes';
 import { at } from '../demo/tools';
 import { isAfter } from '../doors';
-import type { Guarded } from '../handlers';
+import type { Handlers } from '../handlers';
 
 /** The real one asks the networks. Here every club with an account shows the same there. */
-export const socialHandlers: Guarded<NewsfeedMethods> = {
+export const socialHandlers: Handlers<NewsfeedMethods> = {
   getFacebookFeed: ({ instaName, since }, { clubRecord: { club, title, branding } }) => {
     if (!instaName) return {};
     const picture = (kind: Parameters<typeof scenePath>[0], seed: number) => scenePath(kind, seed, club);

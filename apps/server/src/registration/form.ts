@@ -5,11 +5,11 @@ import type {
   RegistrationOption,
 } from '@common/wire/registration';
 import { isIt } from '../doors';
-import { type Guarded, insist, type Named, type Session } from '../handlers';
+import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { clubOptionOf, questionsOf, suggestedTo } from './questions';
 
 /** How administrators put the club's questions together. */
-export const formHandlers: Guarded<RegistrationMethods> = {
+export const formHandlers: Handlers<RegistrationMethods> = {
   saveRegistrationOption: ({ registrationOption: asked }, session) => {
     // Its ids are looked up here, and what is saved gets them anew.
     const registrationOption = asked as unknown as RegistrationOption;

@@ -7,7 +7,7 @@ import { FolderDesk, foldersOf } from '../club-folders/folders';
 import { isIt } from '../doors';
 import {
   type Fields,
-  type Guarded,
+  type Handlers,
   insist,
   type Named,
   type Paths,
@@ -31,7 +31,7 @@ interface Announced {
 /** Files that somebody attaches, from when they were announced until they are saved. */
 const announcedIn = areaState(() => new Set<Announced>());
 
-export const attachmentHandlers: Guarded<AttachmentMethods> = {
+export const attachmentHandlers: Handlers<AttachmentMethods> = {
   setupSessionUpload: (asked, session) => announce(asked, session),
   setUpAwsSketch: (asked, session) => announce(asked, session),
 

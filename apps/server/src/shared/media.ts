@@ -9,7 +9,7 @@ import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
 import { anyOf, door, isIt } from '../doors';
 import { event } from '../events/doors';
-import { type Fields, type Guarded, insist, Refusal, type Session } from '../handlers';
+import { type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
 import { areaState, type Member, type World } from '../world';
 import { cutOut } from './cut-out';
@@ -71,7 +71,7 @@ function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMe
 /** How long the work on a video takes. */
 const workTakes = 1500;
 
-export const mediaHandlers: Guarded<MediaMethods> = {
+export const mediaHandlers: Handlers<MediaMethods> = {
   getClubMedia: (_, session) => {
     insist(managesMedia(session), 'Only those who look after the club’s media can see all of it');
     return { clubMedia: itemsOf(session).filter(isUploaded) };

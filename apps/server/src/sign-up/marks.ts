@@ -2,7 +2,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { at } from '../demo/tools';
 import { isIt } from '../doors';
-import { allow, type Guarded, insist } from '../handlers';
+import { allow, type Handlers, insist } from '../handlers';
 import { type Account, areaState, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */
@@ -69,7 +69,7 @@ function privacyOf(world: World, club: ClubRecord): UserAttribute[] {
 /** Where support staff and their assistant were with a member. */
 const assistantThread = 'usedBrivelAIBot';
 
-export const marks: Guarded<SignUpMethods> = {
+export const marks: Handlers<SignUpMethods> = {
   recordAction: ({ name }, { world, userId }) => {
     const { actions } = marksOf(world);
     actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));

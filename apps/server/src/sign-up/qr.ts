@@ -1,10 +1,10 @@
 import type { SignUpMethods } from '@common/wire/sign-up';
 import { mayActAs } from '../contacts/members';
-import { allow, type Guarded, insist, Session } from '../handlers';
+import { allow, type Handlers, insist, Session } from '../handlers';
 import { linkFor } from '../passes';
 
 /** A phone signs in the browser that shows a QR code. */
-export const qr: Guarded<SignUpMethods> = {
+export const qr: Handlers<SignUpMethods> = {
   qrLogin: allow('account', ({ qrId, targetUser }, session) => {
     const { world, userId, user, club } = session;
     const link = targetUser && world.passFor(targetUser.userHash);

@@ -1,6 +1,6 @@
 import { Environment } from '@common/environment';
 import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
-import { allow, type Guarded, insist, type Session } from '../handlers';
+import { allow, type Handlers, insist, type Session } from '../handlers';
 import { areaState } from '../world';
 import { readerOf } from './rights';
 
@@ -29,7 +29,7 @@ const intentsOf = areaState(
 );
 
 /** What the product's assistant answers. */
-export const botHandlers: Guarded<WebsiteMethods> = {
+export const botHandlers: Handlers<WebsiteMethods> = {
   listBotIntents: allow('account', (_, session) => {
     staffOnly(session);
     return { intents: [...intentsOf(session.world).values()] };

@@ -2,7 +2,7 @@ import { cleanFileName } from '@common/uploads';
 import type { SiteDocument, WebsiteMethods } from '@common/wire/website';
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
-import { type Guarded, insist, type Paths } from '../handlers';
+import { type Handlers, insist, type Paths } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
 import { mayBringFiles } from './rights';
@@ -34,7 +34,7 @@ const documentsOf = areaState((world) => {
   return documents;
 });
 
-export const documentHandlers: Pick<Guarded<WebsiteMethods>, 'findSiteDocs' | 'deleteSiteDoc'> = {
+export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | 'deleteSiteDoc'> = {
   findSiteDocs: (_, { world, clubRecord }) => ({
     siteDocs: documentsOf(world).get(clubRecord.dravoVoucherId) ?? [],
   }),

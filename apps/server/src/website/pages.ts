@@ -4,14 +4,14 @@ import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
 import { anyOf, isIt, isNone } from '../doors';
-import { allow, type Fields, type Guarded, insist, type Session } from '../handlers';
+import { allow, type Fields, type Handlers, insist, type Session } from '../handlers';
 import { areaState, type World } from '../world';
 import { writable } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
 import { readerOf, reports } from './rights';
 
 export const pageHandlers: Pick<
-  Guarded<WebsiteMethods>,
+  Handlers<WebsiteMethods>,
   'findSitesPages' | 'saveSitesPage' | 'setPagesPublished'
 > = {
   findSitesPages: allow('waiting', ({ options }, session) => {

@@ -1,6 +1,6 @@
 import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@common/wire/payments/accounts';
 import { isIt } from '../../doors';
-import { File, type Guarded, insist, type Paths, type Session } from '../../handlers';
+import { File, type Handlers, insist, type Paths, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { clubAccountsOf } from './club-accounts';
@@ -30,7 +30,7 @@ const treasurers = ({ treasurer, world, club }: Session) => {
 };
 
 /** The accounting system, as far as the app sees it. */
-export const accountingHandlers: Guarded<AccountsMethods> = {
+export const accountingHandlers: Handlers<AccountsMethods> = {
   getXeroStatus: (_, session) => {
     const books = treasurers(session);
     const user = books && session.world.accounts.get(books.byId);

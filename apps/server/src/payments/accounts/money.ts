@@ -1,7 +1,7 @@
 import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
 import { isIt, isNone } from '../../doors';
-import { allow, File, type Guarded, insist, type Named, type Paths, type Session } from '../../handlers';
+import { allow, File, type Handlers, insist, type Named, type Paths, type Session } from '../../handlers';
 import { asName, type Letter, writeToAddress } from '../../letters';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
@@ -27,7 +27,7 @@ const accounts = (session: Session) => {
 };
 
 /** The accounts of clubs, and the mandates of their members. */
-export const moneyHandlers: Guarded<AccountsMethods> = {
+export const moneyHandlers: Handlers<AccountsMethods> = {
   getClubConnectedAccounts: (_, session) => ({ stripeConnectedAccounts: accounts(session).cards }),
 
   deleteStripeConnectedAccount: (wish, session) => {

@@ -3,7 +3,7 @@ import { fromMinor, inMinor, isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { InvoicesMethods } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
-import { insist, type Asked, type Guarded, type Named, type Session } from '../../handlers';
+import { insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
 import { bill, payer } from '../doors';
 import { offered } from '../products/offer';
 import { seasonId } from '../products/seasons';
@@ -12,7 +12,7 @@ import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
 import { billFor, billsFor, insistTreasurer, mayCollect } from './rights';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
-export const changeHandlers: Guarded<InvoicesMethods> = {
+export const changeHandlers: Handlers<InvoicesMethods> = {
   markCashPayment: (asked, session) => ({ markedPaid: billFor(session, take(asked, 'CASH', session)) }),
   paidByPOS: (asked, session) => ({ stripeInvoice: billFor(session, take(asked, 'POS', session)) }),
   paidByBACS: (asked, session) => ({ stripeInvoice: billFor(session, take(asked, 'BACS', session)) }),

@@ -7,13 +7,13 @@ import { team } from '../../contacts/doors';
 import { isIt } from '../../doors';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
-import { allow, insist, type Fields, type Guarded, type Named, type Session } from '../../handlers';
+import { allow, insist, type Fields, type Handlers, type Named, type Session } from '../../handlers';
 import { isOfSeason } from '../doors';
 import { counts, isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { placesIn, soldPlaces, spacesTaken } from './places';
 import { billsFor, collectsAt, collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
 
-export const reportHandlers: Guarded<InvoicesMethods> = {
+export const reportHandlers: Handlers<InvoicesMethods> = {
   invoiceReport: (filter, session) => ({ stripeInvoices: billsFor(session)(report(filter, session)) }),
   deferredCollections: (filter, session) => ({
     stripeInvoices: billsFor(session)(report(filter, session)).filter(({ deferred = 0 }) => deferred > 0),
