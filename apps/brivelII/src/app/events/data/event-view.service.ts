@@ -126,8 +126,10 @@ export class EventViewService {
   /** Asks who is invited. */
   readonly tapToLoad = new Task(async (fresh: boolean) => {
     const id = this.eventFixtureId();
-    if (id > 0) await this.events.getInviteData(id, fresh);
+    if (id > 0) await this.askWho(id, fresh);
   });
+  /** Nobody could say who is invited. */
+  readonly hasFailed = signal(false);
 
   constructor() {
     effect(() => {
@@ -141,8 +143,14 @@ export class EventViewService {
     });
     effect(() => {
       const id = found();
-      if (id) untracked(() => void this.events.getInviteData(id, false, true));
+      if (id) untracked(() => void this.askWho(id, false, true));
     });
+  }
+
+  private async askWho(id: number, fresh: boolean, isOpened = false): Promise<void> {
+    this.hasFailed.set(false);
+    const isTold = await this.events.getInviteData(id, fresh, isOpened);
+    if (id === this.eventFixtureId()) this.hasFailed.set(!isTold);
   }
 
   private async lookElsewhere(id: number, address: string): Promise<void> {

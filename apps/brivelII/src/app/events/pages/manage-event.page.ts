@@ -30,6 +30,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -84,6 +85,7 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
     InviteeRowComponent,
     MoneyPipe,
     NgTemplateOutlet,
+    NotLoadedComponent,
     RequiredTeamProductsComponent,
     SafePipe,
     TranslatePipe,

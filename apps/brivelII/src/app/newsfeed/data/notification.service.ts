@@ -95,6 +95,8 @@ export class NotificationService {
   readonly registeredUserBehaviour: Observable<Contact | undefined> = this.registered;
   /** True once the server was heard. */
   readonly notificationsReady = this.ready.pipe(distinctUntilChanged());
+  /** It refused when it was asked last. */
+  readonly notificationsFailed = new BehaviorSubject(false);
 
   readonly sortNots = sortNots;
 
@@ -135,11 +137,7 @@ export class NotificationService {
     await this.stored.load();
     const asked = Date.now();
     const known = this.stored.unread.map(({ interactionNotificationId }) => interactionNotificationId);
-    const { unviewedNotifications: rows, restartWarning: warning } = await this.wss.request(
-      'unviewedNotifications',
-      {},
-      { noDuplicates: true },
-    );
+    const { unviewedNotifications: rows, restartWarning: warning } = await this.ask();
     if (rows) {
       // What is not among them any more was read on another device.
       const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
@@ -278,6 +276,17 @@ export class NotificationService {
     );
     if (isChanged) this.clubs.setClubs(counted);
     this.favIcon.notificationBadge(unread.length);
+  }
+
+  private async ask() {
+    try {
+      const answer = await this.wss.request('unviewedNotifications', {}, { noDuplicates: true });
+      this.notificationsFailed.next(false);
+      return answer;
+    } catch (error) {
+      this.notificationsFailed.next(error instanceof RequestError && error.reason === 'refused');
+      throw error;
+    }
   }
 
   private followPushes(): void {

@@ -20,6 +20,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
@@ -44,7 +45,7 @@ const KEPT_UNREAD = 9;
 /** What happened around the person in the current club, what needs them first. */
 @Component({
   selector: 'app-notifications',
-  imports: [ionic, NotificationItemComponent, TranslatePipe],
+  imports: [ionic, NotificationItemComponent, NotLoadedComponent, TranslatePipe],
   templateUrl: './notifications.page.html',
   styleUrl: './notifications.page.css',
 })
@@ -78,6 +79,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     this.ns.watchNotifications().pipe(map((rows) => rows?.map(typedNotification).sort(this.ns.sortNots))),
   );
   protected readonly heard = toSignal(this.ns.notificationsReady, { initialValue: false });
+  protected readonly failed = toSignal(this.ns.notificationsFailed, { requireSync: true });
   protected readonly unreadCount = computed(() => this.unread().length);
   private readonly unread = computed(() => this.notifications()?.filter(isNew) ?? []);
   private readonly limit = signal(PAGE);
@@ -200,7 +202,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   /** Without a connection it shows what it has. */
-  private async sync(): Promise<void> {
+  protected async sync(): Promise<void> {
     try {
       await this.ns.wsNotifications();
     } catch (error) {

@@ -10,6 +10,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -42,7 +43,7 @@ import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
 import { inLine } from '../data/new-product';
 import { optionName, orderedOptions } from '../data/ordered-options';
-import { ProductEditingService, type ProductSetup } from '../data/product-editing.service';
+import { isStored, ProductEditingService, type ProductSetup } from '../data/product-editing.service';
 import { ProductFormService } from '../data/product-form.service';
 import { askedFor, iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
 import { inOrder } from '../data/product-picture';
@@ -66,6 +67,7 @@ type Step = 'clubProducts' | 'clubPayments' | 'setTeams' | 'editConcession' | 'p
     ExplainComponent,
     MoneyPipe,
     NgComponentOutlet,
+    NotLoadedComponent,
     StepHeaderComponent,
     TranslatePipe,
   ],
@@ -103,11 +105,12 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected readonly paymentsTouched = signal(false);
   protected readonly reordering = signal(false);
 
-  private readonly setup = resource({
+  protected readonly setup = resource({
     params: stable(() => ({ asked: this.productInput() })),
     loader: ({ params: { asked } }) => this.setupPage(asked),
   });
   protected readonly isLost = computed(() => !!this.setup.error());
+  protected readonly isStored = computed(() => isStored(this.productInput() ?? ''));
   private readonly around = signal<Omit<ProductSetup, 'product'>>({
     productTypes: [],
     allContactLabels: [],
