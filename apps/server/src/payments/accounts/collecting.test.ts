@@ -38,7 +38,12 @@ function month() {
     ledger.change(line!.stripeInvoiceId, { amount, amountCash: amount }, session);
   const take = () => takeStatement(upToDate(found, session), session);
   const kept = () => ledger.find(line!.stripeInvoiceId);
-  return { agree, ask, first, second, found, kept, ledger, line: line!, take, world };
+  const give = (amount: number) => {
+    const invoiceProducts = [{ ...line!.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit }];
+    const credit = { ...kept(), stripeInvoiceId: 1, amount, goCardlessStatus: null, invoiceProducts };
+    found.stripeInvoices.push(...ledger.add([credit]));
+  };
+  return { agree, ask, second, give, kept, ledger, take, world };
 }
 
 it('takes a month’s payment from who has agreed to it, and no more than that', () => {
@@ -55,15 +60,20 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
 });
 
 it('takes nothing while a credit covers the month, and leaves the member the rest', () => {
-  const { found, kept, ledger, line, take } = month();
-  const credit = { ...line.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };
-  const [given] = ledger.add([
-    { ...kept(), stripeInvoiceId: 1, amount: 500, goCardlessStatus: null, invoiceProducts: [credit] },
-  ]);
-  found.stripeInvoices.push(given!);
+  const { give, kept, ledger, take } = month();
+  give(500);
   const due = kept().amount;
   take();
   expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });
   expect(kept().paidTimestamp).toBeGreaterThan(0);
   expect(ledger.find(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1 });
+});
+
+it('counts as the club’s what was taken, and not what a credit paid', () => {
+  const { ask, give, kept, take } = month();
+  ask(60);
+  give(20);
+  take();
+  // Less 1.5% and 20p for the provider.
+  expect(kept()).toMatchObject({ paymentType: 'STRIPE', stripeFee: 0.8, clubIncome: 39.2 });
 });

@@ -140,18 +140,21 @@ export class Ledger {
       insist(isSame, 'This payment was for something else. Please ask the treasurer of your club.');
     }
     let fixed = 20;
+    let credit = inMinor(sumOf(open.filter(isCredit).map(({ amount }) => amount)));
     for (const invoice of open) {
-      // A credit made the payment less, and brought the club nothing.
       const isMoney = !isCredit(invoice);
-      const amount = inMinor(invoice.amount);
+      // A credit made the payment less, and brought the club nothing.
+      const credited = isMoney ? Math.min(credit, inMinor(invoice.amount)) : 0;
+      const amount = isMoney ? inMinor(invoice.amount) - credited : 0;
+      credit -= credited;
       // The provider keeps a part of each, and the fixed part once.
-      const fee = isMoney ? Math.min(amount, Math.round(amount * 0.015) + fixed) : 0;
-      if (isMoney) fixed = 0;
+      const fee = Math.min(amount, Math.round(amount * 0.015) + fixed);
+      if (amount) fixed = 0;
       const now = this.now();
       Object.assign(invoice, {
         ...{ paymentType: isMoney ? 'STRIPE' : 'CREDIT', paidTimestamp: now, editedTimestamp: now },
         ...{ paidById: payment.userAccountId, goCardlessStatus: null, stripeChargeError: undefined },
-        ...{ stripeFee: fromMinor(fee), clubIncome: isMoney ? fromMinor(amount - fee) : 0 },
+        ...{ stripeFee: fromMinor(fee), clubIncome: fromMinor(amount - fee) },
       });
       joinTeams(this.world, this.club, invoice);
     }
