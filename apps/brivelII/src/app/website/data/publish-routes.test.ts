@@ -1,7 +1,7 @@
 import type { ContactLabel } from '@common/wire/contacts';
-import type { SitePage } from '@common/wire/website';
+import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { listingTasks, pageTask, relatedTasks, teamTask } from './publish-routes';
+import { firstPages, listingTasks, pageTask, relatedTasks, teamTask } from './publish-routes';
 
 const article = (url: string, team: number) =>
   ({
@@ -37,4 +37,16 @@ it('builds each list of news once, however many articles were changed', () => {
   expect(routes(changed.map(pageTask))).toEqual([...own, ...news]);
   // The team's own task builds its pages anyway.
   expect(routes([teamTask(team)])).toEqual(news);
+});
+
+it('brings what the menu names online with the first article of a site, on whatever level', () => {
+  const item = (page: string, subMenuItems?: MenuItem[]) => ({ page, subMenuItems }) as MenuItem;
+  const menu = {
+    mainMenu: [item('', [item('', [item('history')])])],
+    header: { menuLinks: [], joinLink: item('') },
+    footer: { colOneLinks: [], colTwoLinks: [], joinLink: item('') },
+  } as unknown as SiteMenu;
+  const page = (url: string, template: string) => ({ url, template, data: {} }) as SitePage;
+  const pages = [page('/', 'home'), page('history', 'Information'), page('notes', 'Information')];
+  expect(firstPages(pages, menu).map(({ url }) => url)).toEqual(['/', 'history']);
 });
