@@ -102,3 +102,26 @@ test('after the deadline she learns whom to ask, whether she had answered or not
   await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
   await expect(page.getByText('Maëlle Kowalczyk').last()).toBeVisible();
 });
+
+test('a “No” to an event that is full meanwhile stands, since nobody could give it again', async ({
+  page,
+  server,
+}) => {
+  const noor = server.world.personNamed('Noor Haddad').userAccountId;
+  const calendar = calendarOf(server.world, 'saltmarsh');
+  const training = [...calendar.events.values()].find(
+    (event) =>
+      event.eventType === 'Training' && event.startDate > Date.now() && calendar.placesOf(event).has(noor),
+  )!;
+  const places = calendar.placesOf(training);
+  for (const [id, place] of places) {
+    const responseType = id === noor ? 'No' : 'Yes';
+    places.set(id, { ...place, responseType, respondedDate: Date.now() });
+  }
+  const responseOptions = { ...training.responseOptions, spaces: places.size - 1 };
+  calendar.events.set(training.eventFixtureId, { ...training, responseOptions });
+  await page.goto(`/app/events/open/${training.eventFixtureId}`);
+  await page.getByRole('button', { name: 'No', exact: true }).first().click();
+  await expect(page.getByText('This event is full')).toBeVisible();
+  expect(server.received('respondToEvent')).toEqual([]);
+});

@@ -126,9 +126,32 @@ test('who has an account but no club always lands where a club is made or joined
   await expect(page.getByPlaceholder('Name of your club')).toBeVisible();
 });
 
+test('who comes for free drills gets them, though the code from the mail opens another page', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/welcome?freeFolderCode=cricketPack');
+  await expect(page.getByText('13 FREE cricket drills').first()).toBeVisible();
+  await giveAddress(page, server.world);
+  await fillDetails(page, '+44 7700 900779');
+  await page.getByRole('radio', { name: 'Several teams under one roof' }).click();
+  await next(page);
+  await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
+  await page.getByRole('radio', { name: 'Cricket' }).click();
+  await page.getByRole('button', { name: 'Create it' }).click();
+  await proveNumber(page, server.world);
+  await page.getByRole('button', { name: 'Customise Later' }).click();
+  await expect(page).toHaveURL(/\/app\/dashboard/);
+  await expect(page.getByText('FREE Cricket Drills').first()).toBeVisible();
+});
+
 async function signUp(page: Page, world: World) {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();
+  await giveAddress(page, world);
+}
+
+async function giveAddress(page: Page, world: World) {
   await page.getByLabel('E-mail').fill('ana@people.example');
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();

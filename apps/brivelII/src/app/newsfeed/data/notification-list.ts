@@ -93,7 +93,8 @@ export function typedNotification(row: Notification): Notification {
   const { contentType, interactionType, viewedMillis, eventFixtures } = row;
   if (!contentType) return row;
   const key = contentType.charAt(0).toLowerCase() + contentType.slice(1);
-  const isImportant = importantTypes.includes(key.toLowerCase()) || interactionType.name === 'reported';
+  const isImportant =
+    importantTypes.includes(key.toLowerCase()) || ['asked', 'reported'].includes(interactionType.name);
   const isNew = !(Number(viewedMillis) >= 1);
   return {
     ...row,

@@ -391,7 +391,8 @@ export class UserAccountService {
     this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.details.isAdminTest;
     this.adminLogin = false;
     if (known) {
-      this.publish(known.user);
+      // The credential with which they signed in now; an older one may have ended.
+      this.publish({ ...known.user, userHash: this.details.userHash });
       this.clubService.nextAllClubs(known.clubs, this.details.lastClubCode);
       this.welcome(forward);
     }
