@@ -80,6 +80,22 @@ test('the letters of a club lead its members to their form, and to the question 
   await expect(question).toHaveCount(0);
   const season = world.clubs.get(club)?.requireOptInSeasonId;
   expect(directoryOf(world).addresses.get(reader.addressId)?.requireOptInSeasonId).toBe(season);
+  // The link opens nothing else.
+  await expect(page.getByRole('heading', { name: 'Thank you!' })).toBeVisible();
   await page.goto(await linkIn(false));
   await expect(page).toHaveURL(/registrationForm\/membership/, late);
+});
+
+test.describe('on the device of somebody else', () => {
+  test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+  test('a mailed link says in whose name one answers', async ({ page, server }) => {
+    const { userAccountId } = server.world.personNamed('Mateusz Łuczak');
+    const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+    await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
+    await expect(page.getByText('You see the app as Mateusz')).toBeVisible(late);
+    await page.goto('/app/dashboard');
+    await expect(page.getByText('You see the app as Mateusz')).toHaveCount(0);
+    await expect(page.locator('.band').first()).toContainText('Saltmarsh', late);
+  });
 });

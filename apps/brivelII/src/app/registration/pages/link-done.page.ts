@@ -6,6 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
+import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 
 /** A mailed link opens the club's questions and nothing else, so here it ends. */
 @Component({
@@ -17,7 +18,10 @@ import { ClubHeadComponent } from '../components/club-head.component';
         <app-club-head [club]="club" />
       }
       <div class="done">
-        <h2>{{ 'regForms.linkDone' | translate }}</h2>
+        <h2>{{ (isOpen ? 'regForms.linkOpen' : 'regForms.linkDone') | translate }}</h2>
+        @if (isOpen) {
+          <p>{{ 'regForms.linkOpenText' | translate }}</p>
+        }
         @if (account.loggedInUsingAssume) {
           <ion-button expand="block" (click)="leaving.logout()">{{ 'Close' | translate }}</ion-button>
         } @else {
@@ -54,6 +58,8 @@ export class LinkDonePage implements OnInit {
   protected readonly leaving = inject(LogOutService);
   private readonly navigation = inject(NavController);
 
+  /** They left before they had answered all. */
+  protected readonly isOpen = !!inject(ClubRegistrationOptionsService).regFormRequired.value?.length;
   protected readonly club = toSignal(this.account.clubService.currentClub);
 
   async ngOnInit(): Promise<void> {
