@@ -18,6 +18,8 @@ function clear(world: World) {
     const paid = { paidTimestamp: 1, paymentType: 'CASH', goCardlessStatus: null } as const;
     ledger.change(stripeInvoiceId, { ...paid, paidById: userAccountId }, { userId: userAccountId });
   }
+  // Who waits to be let in needs a membership, too.
+  world.leave('saltmarsh', world.personNamed('Laila Haddad').userAccountId);
 }
 
 function ask(world: World, title: string, people: string[], club = 'saltmarsh') {

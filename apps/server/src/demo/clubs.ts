@@ -206,7 +206,9 @@ function addCast(world: World, club: string) {
   here(mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
   here(tomasz);
   const waits = (account: Account, team: Team, days: number, message: string) => {
-    here(account, [team, 'Player']).waiting = { since: at(-days, 18, 20), teamId: team.teamId, message };
+    const joined = at(-days, 18, 20);
+    const waiting = { since: joined, teamId: team.teamId, message };
+    Object.assign(here(account, [team, 'Player']), { joined, waiting });
   };
   waits(laila, otters, 1, 'Laila would like to play with her brother');
   waits(inigo, otters, 3, '');
