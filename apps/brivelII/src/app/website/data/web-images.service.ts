@@ -101,7 +101,10 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     files: ChosenFiles | undefined,
     purpose: string,
     tags: string[],
-    fileName = files && 'files' in files ? (files.files?.[0]?.name ?? '') : '',
+    // A file field still holds what was chosen there before.
+    fileName = files && 'files' in files && !(files instanceof HTMLElement)
+      ? files.files[0]?.name
+      : undefined,
   ): Promise<SiteImage | undefined> {
     // Browsers let a page ask for a file only for some seconds after a tap.
     const loading = this.load();
@@ -117,7 +120,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       'qsiteCoverImage',
       false,
       !!fileName,
-      this.freeName(fileName),
+      fileName && this.freeName(fileName),
       orientation,
     );
     const [main, thumb] = result && result !== 'removeImage' ? storedPaths(result.data) : [];
