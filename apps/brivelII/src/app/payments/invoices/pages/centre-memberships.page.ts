@@ -97,6 +97,7 @@ export class PaymentCentreMembershipsPage {
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
   protected readonly nameOf = ({ contact }: MembershipRow) => fullName(contact);
   protected readonly hasNoSeason = signal(false);
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** The club with which the page was opened. */
   private entered = '';
 
@@ -138,13 +139,16 @@ export class PaymentCentreMembershipsPage {
     inject(ClubInvoicesService)
       .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
       .subscribe(() => void table.refresh());
-    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())
       .subscribe((message) => {
         // Behind another page it may lie with a table of its own.
-        if (host.closest('.panes')?.checkVisibility()) void this.hear(message);
+        if (this.isInSight()) void this.hear(message);
       });
+  }
+
+  private isInSight(): boolean {
+    return !!this.host.closest('.panes')?.checkVisibility();
   }
 
   private async enter(club: string): Promise<void> {
@@ -197,7 +201,8 @@ export class PaymentCentreMembershipsPage {
 
   /** Once for each time in the club: the tables of the centre keep the choice. */
   private async offerSections(): Promise<void> {
-    if (this.table.sections() || this.hasNoSeason()) return;
+    // Who went on meanwhile isn't asked elsewhere.
+    if (this.table.sections() || this.hasNoSeason() || !this.isInSight()) return;
     this.centre.setCurrentClubSection([]);
     if (await this.centre.clubSectionMenu(true)) return;
     const labels = this.table.allLabels() ?? [];
