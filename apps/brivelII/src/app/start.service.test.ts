@@ -1,5 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { provideRouter } from '@angular/router';
+import { memberHere } from '@app/session/data/member-here';
+import type { ContactAddress } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, NEVER } from 'rxjs';
@@ -12,7 +15,7 @@ import { StartService } from './start.service';
 it('asks each child for a guardian, once in a club', () => {
   vi.stubGlobal('fetch', async () => ({ ok: false }));
   vi.spyOn(console, 'log').mockReturnValue();
-  const currentUser = new BehaviorSubject<unknown>(noUser);
+  const currentUser = new BehaviorSubject(noUser);
   const currentClub = new BehaviorSubject({ ...noClub, club: 'tern', addressBookId: 1 });
   const guardianPrompt = vi.fn();
   TestBed.configureTestingModule({
@@ -23,7 +26,11 @@ it('asks each child for a guardian, once in a club', () => {
       { provide: NavController, useValue: {} },
       {
         provide: UserAccountService,
-        useValue: { isAuthenticated: NEVER, currentUser, clubService: { currentClub } },
+        useValue: {
+          isAuthenticated: NEVER,
+          member: memberHere(currentUser, currentClub),
+          clubService: { currentClub },
+        },
       },
     ],
   });
@@ -32,9 +39,10 @@ it('asks each child for a guardian, once in a club', () => {
     ...noUser,
     userAccountId,
     dob: `1/1/${new Date().getFullYear() - 10}`,
-    address: { addressBookId },
+    addressBookId,
+    address: { addressBookId } as ContactAddress,
   });
-  const asked = (user: unknown) => {
+  const asked = (user: CurrentUser) => {
     currentUser.next(user);
     return guardianPrompt.mock.calls.length;
   };

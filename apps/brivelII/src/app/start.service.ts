@@ -2,7 +2,7 @@ import { effect, inject, Injectable, Injector, signal } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { lacksGuardian } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
-import { combineLatest, distinctUntilChanged, filter, first, switchMap, take } from 'rxjs';
+import { distinctUntilChanged, filter, first, switchMap, take, withLatestFrom } from 'rxjs';
 import { AREA_SLOTS, type Job } from './area-slots';
 import { AppNameService } from './platform/data/app-name.service';
 import { LanguageService } from './platform/data/language.service';
@@ -102,15 +102,17 @@ export class StartService {
 
   /** In each club, a member under 18 needs a guardian there. */
   private followMinors(): void {
-    const { clubService, currentUser } = this.userAccount;
-    combineLatest([currentUser, clubService.currentClub])
+    const { clubService, member } = this.userAccount;
+    member
       .pipe(
-        // The person's record says what they are in a club once its address book is there.
-        filter(([user, club]) => !!user.address && user.address.addressBookId === club.addressBookId),
+        filter((user) => !!user),
+        filter(({ address }) => !!address),
         distinctUntilChanged(
-          ([user, one], [next, other]) =>
-            one.club === other.club && Number(user.userAccountId) === Number(next.userAccountId),
+          (one, next) =>
+            one.addressBookId === next.addressBookId &&
+            Number(one.userAccountId) === Number(next.userAccountId),
         ),
+        withLatestFrom(clubService.currentClub),
         filter(([user, club]) => club.club !== SUPPORT_CLUB && lacksGuardian(user, club.addressBookId)),
       )
       .subscribe(() => {

@@ -5,6 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { memberHere } from '@app/session/data/member-here';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
@@ -60,6 +61,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   const session = {
     clubService: clubs,
     currentUser: user,
+    member: memberHere(user, clubs.currentClub),
     lastActive: 30,
     rememberMe: true,
     getCurrentUser: () => user.value,

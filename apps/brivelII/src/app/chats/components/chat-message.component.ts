@@ -9,11 +9,11 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { isPicture } from '@app/shared/data/files/thumbnails';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { linkText } from '@app/shared/data/link-text';
 import type { Person } from '@app/shared/data/person';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
@@ -116,7 +116,7 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
 })
 export class ChatMessageComponent {
   private readonly account = inject(UserAccountService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
@@ -209,9 +209,7 @@ export class ChatMessageComponent {
   protected readonly deletedByMe = computed(
     () => this.message().deletorId === this.currentUser().userAccountId,
   );
-  protected readonly mayViewDeleted = computed(
-    () => this.deletedByMe() || this.administrators.isVoucherAdmin(this.currentUser()),
-  );
+  protected readonly mayViewDeleted = computed(() => this.deletedByMe() || this.rights().clubAdmin);
   protected readonly statusMessageText = computed(() => {
     const { statusMessage, message } = this.message();
     if (!statusMessage || !message) return '';
@@ -435,7 +433,7 @@ export class ChatMessageComponent {
     const isIn = !!own && isInConversation(own);
     const isOwn = this.fromCurrentUser();
     const isSent = this.isSent();
-    const mayDelete = isOwn || this.administrators.isVoucherAdmin(this.currentUser());
+    const mayDelete = isOwn || this.rights().clubAdmin;
     const offered: [MessageOption, boolean][] = [
       ['testBot', this.isSupport() && isSent && isWithSupport],
       ['pollDetails', !!message.poll],

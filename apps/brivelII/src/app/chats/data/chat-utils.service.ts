@@ -11,10 +11,10 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { wasThere } from '@common/conversations';
 import { firstKnown } from '@common/first-known';
@@ -43,7 +43,7 @@ const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
 @Injectable({ providedIn: 'root' })
 export class ChatUtilsService {
   private readonly adding = inject(AddContactService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
@@ -84,7 +84,7 @@ export class ChatUtilsService {
 
   /** Asks with whom a new chat of a kind shall be. Nothing when the person turned back, or goes on elsewhere. */
   async startNew(kind: ChatType, user: CurrentUser): Promise<ChatTarget | undefined> {
-    const isManager = this.administrators.isVoucherAdmin(user);
+    const isManager = this.rights().clubAdmin;
     switch (kind) {
       case ChatType.INDIVIDUAL:
         return this.chooseMember(isManager);
@@ -144,7 +144,7 @@ export class ChatUtilsService {
 
   /** Administrators, the support, and whoever manages a team or group. */
   private async mayBroadcast(user: CurrentUser): Promise<boolean> {
-    if (this.administrators.isVoucherAdmin(user)) return true;
+    if (this.rights().clubAdmin) return true;
     if (user.userAccountId === this.clubs.SUPPORT_USER.userAccountId) return true;
     // In a club without teams nobody would ever answer.
     const leads = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isManager);

@@ -1,7 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -55,8 +54,9 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
+  private readonly rights = inject(RightsService).rights;
   /** Only to administrators. */
-  protected readonly showBroadcast = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin);
+  protected readonly showBroadcast = computed(() => this.rights().clubAdmin);
   /** "Match Day Chat" puts the chats of events first. */
   readonly priority = input('');
 

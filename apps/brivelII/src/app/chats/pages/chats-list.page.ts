@@ -15,11 +15,11 @@ import { markup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
@@ -72,7 +72,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
 })
 export class ChatsListPage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
@@ -143,7 +143,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly hasTools = computed(() => {
     const user = this.user();
     const count = this.conversations()?.length ?? 0;
-    const isMany = count > 20 || (!!user && this.administrators.isVoucherAdmin(user));
+    const isMany = count > 20 || (!!user && this.rights().clubAdmin);
     return !!user && count > 2 && isMany && !this.isArchiveView();
   });
   protected readonly showResolveMode = computed(

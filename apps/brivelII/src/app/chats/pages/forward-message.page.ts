@@ -30,7 +30,6 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { wordsOf } from '@app/shared/data/words';
 import '@app/shared/icons';
@@ -108,7 +107,6 @@ const SENT_SHOWS = 2000;
 })
 export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly addContacts = inject(AddContactService);
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly chats = inject(ChatService);
   private readonly forwarding = inject(ForwardService);
@@ -141,7 +139,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly conversations = toSignal(this.chats.getViewConversations());
   /** Administrators search the whole club, by team and role as well. */
-  protected readonly canAdvanceSearch = computed(() => this.administrators.isVoucherAdmin(this.user()));
+  protected readonly canAdvanceSearch = computed(() => this.rights.rights().clubAdmin);
   protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
   protected readonly isReady = computed(
     () => !!this.book() && !!this.labels() && !(this.groupType() === 'people' && this.payments.isLoading()),

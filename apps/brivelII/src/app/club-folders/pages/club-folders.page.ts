@@ -24,11 +24,11 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
@@ -98,6 +98,7 @@ interface Opened {
   styleUrl: './club-folders.page.css',
 })
 export class ClubFoldersComponent extends ModalScreen<FolderFile> {
+  private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly browser = inject(SafariViewControllerService);
@@ -120,9 +121,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   private readonly club = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
-  protected readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin, {
-    initialValue: false,
-  });
+  protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,

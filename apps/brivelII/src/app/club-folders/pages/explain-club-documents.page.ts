@@ -1,8 +1,7 @@
-import { Component, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { Component, computed, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -19,13 +18,14 @@ import { DocumentsSwitchService } from '../data/documents-switch.service';
   styleUrl: './explain-club-documents.page.css',
 })
 export class ExplainClubDocumentsComponent extends ModalScreen<void> {
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly documents = inject(DocumentsSwitchService);
   private readonly navigation = inject(NavController);
 
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin);
+  protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   protected readonly slides = ['together', 'locked', 'attached'] as const;
   protected readonly slide = signal(0);
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');

@@ -8,7 +8,7 @@ import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubFixturesService } from '../data/club-fixtures.service';
@@ -31,7 +31,6 @@ export class NewClubHomeComponent {
   private readonly rewards = inject(RewardsPromptService);
 
   readonly currentClub = input.required<ClubRecord>();
-  readonly currentUser = input.required<CurrentUser>();
   /** With what an administrator can begin to fill the page. */
   readonly firstSteps = input<ClubOption[]>([]);
   readonly chosen = output<ClubOption>();

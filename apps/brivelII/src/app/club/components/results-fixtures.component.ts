@@ -3,15 +3,15 @@ import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { hasPage } from '@app/home/data/tabs';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { IsVoucherAdminPipe } from '@app/shared/pipes/is-voucher-admin.pipe';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstShown, type FixSection, type Segment } from '../data/fix-sections';
@@ -19,7 +19,7 @@ import { firstShown, type FixSection, type Segment } from '../data/fix-sections'
 /** What the teams have played and what comes next, one team at a time. */
 @Component({
   selector: 'app-results-fixtures',
-  imports: [ionic, DateTimePipe, EventCardComponent, IsVoucherAdminPipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, EventCardComponent, TranslatePipe],
   templateUrl: './results-fixtures.component.html',
   styleUrl: './results-fixtures.component.css',
 })
@@ -27,10 +27,10 @@ export class ResultsFixturesComponent {
   private readonly goto = inject(GotoPageService);
   private readonly modals = inject(GeneralModalService);
   private readonly navigation = inject(NavController);
+  protected readonly rights = inject(RightsService).rights;
 
   readonly fixSections = input.required<FixSection[]>();
   readonly currentClub = input.required<ClubRecord>();
-  readonly currentUser = input.required<CurrentUser>();
   readonly calendar = output<true>();
 
   private readonly start = computed(() => firstShown(this.fixSections()));

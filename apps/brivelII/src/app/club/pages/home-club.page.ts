@@ -7,10 +7,10 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { hasPage } from '@app/home/data/tabs';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -54,7 +54,7 @@ const HALF_HOUR = 1_800_000;
 })
 export class HomeClubComponent {
   private readonly account = inject(UserAccountService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly articles = inject(ArticlesService);
   private readonly competitions = inject(CompUtilsService);
   private readonly labels = inject(ContactLabelService);
@@ -77,7 +77,7 @@ export class HomeClubComponent {
   protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
   private readonly teamIdsToLoad = signal<number[]>([]);
   protected readonly calendarInputs = computed(() => ({ contactLabelIds: this.teamIdsToLoad() }));
-  protected readonly isAdmin = computed(() => this.administrators.isVoucherAdmin(this.currentUser()));
+  protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   protected readonly heading = computed(() => {
     // Only the wide page speaks of a school.
     const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL_SPORT;

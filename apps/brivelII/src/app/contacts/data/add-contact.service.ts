@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -11,6 +12,7 @@ import { ContactLabelService } from './contact-label.service';
 export class AddContactService {
   private readonly account = inject(UserAccountService);
   private readonly labels = inject(ContactLabelService);
+  private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
 
   /** Offers the ways to do so, for a team or the whole club, and tells of each member who was added. */
@@ -26,10 +28,10 @@ export class AddContactService {
   }
 
   private async addIndividual(contactLabel?: ContactLabel): Promise<Contact[]> {
-    const { addressLabels, voucherAdministrator } = this.account.getCurrentUser();
+    const { addressLabels } = this.account.getCurrentUser();
     const [{ createPlayer }, managed] = await Promise.all([
       import('@app/vimbly/vimbly.screens'),
-      firstValueFrom(this.labels.getTeamsIManage(addressLabels, false, undefined, !!voucherAdministrator)),
+      firstValueFrom(this.labels.getTeamsIManage(addressLabels, false, undefined, this.rights().clubAdmin)),
     ]);
     const teamsList = managed.filter(({ displayTeam }) => displayTeam);
     const look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };

@@ -147,12 +147,10 @@ export abstract class AddressBook {
 
   /** The signed-in person with their places in the current club. Only support staff come without any. */
   getCurrentUserAddressLabels(): Observable<CurrentUser> {
-    return combineLatest([this.user.currentUser, this.clubs.currentClub]).pipe(
-      filter(
-        ([user, { addressBookId }]) =>
-          this.user.isSupportUser() || (!!user.addressLabels?.length && user.addressBookId === addressBookId),
-      ),
-      map(([user]) => user),
+    return this.user.member.pipe(
+      map((member) => (this.user.isSupportUser() ? this.user.getCurrentUser() : member)),
+      filter((user) => !!user),
+      filter(({ addressLabels }) => this.user.isSupportUser() || !!addressLabels?.length),
       distinctUntilChanged(),
     );
   }

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
@@ -31,7 +31,7 @@ export interface TeamOptions {
 /** Lets a person choose among the teams, groups and sections that they have to do with. */
 @Injectable({ providedIn: 'root' })
 export class ChooseTeamService {
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
@@ -48,7 +48,7 @@ export class ChooseTeamService {
     const offered = await this.offered(user, purpose, options);
     if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
     if (!isChoice(offered, options)) {
-      this.tellNone(user);
+      this.tellNone();
       return undefined;
     }
     const inputs = {
@@ -68,14 +68,13 @@ export class ChooseTeamService {
   /** Whether there is anybody to invite. Who has no team hears how to get one before they fill in a form. */
   async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
     const isThere = isChoice(await this.offered(user, 'event', { eventType }), { eventType });
-    if (!isThere) this.tellNone(user);
+    if (!isThere) this.tellNone();
     return isThere;
   }
 
-  private tellNone(user: CurrentUser): void {
+  private tellNone(): void {
     const way = { text: 'chooseTeam.add', go: () => this.router.navigateByUrl('/app/club/allTeams') };
-    if (this.administrators.isVoucherAdmin(user))
-      void this.toasts.presentToast('chooseTeam.noneInClub', undefined, way);
+    if (this.rights().clubAdmin) void this.toasts.presentToast('chooseTeam.noneInClub', undefined, way);
     else void this.toasts.presentToast('chooseTeam.none');
   }
 
@@ -96,7 +95,7 @@ export class ChooseTeamService {
   ): Promise<ContactLabel[]> {
     const { addressLabels } = user;
     const mayInviteAll = eventType === 'Social' || keepsFixtures(user);
-    const isAdministrator = this.administrators.isVoucherAdmin(user) || (purpose === 'event' && mayInviteAll);
+    const isAdministrator = this.rights().clubAdmin || (purpose === 'event' && mayInviteAll);
     const managed = await firstKnown(
       this.labels.getTeamsIManage(addressLabels, true, undefined, isAdministrator),
     );

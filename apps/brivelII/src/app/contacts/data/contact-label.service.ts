@@ -49,12 +49,11 @@ export class ContactLabelService extends ContactLabels {
 
   /** Who waits for the signed-in person to be let in, again whenever somebody came or was let in. */
   readonly whoWaits: Observable<Contact[]> = this.clubs.eachClub.pipe(
-    switchMap(({ addressBookId }) =>
+    switchMap(() =>
       this.waitingList.pipe(
         filter((held) => !held),
         startWith(undefined),
-        // After a change of club, the person's record in it comes last.
-        switchMap(() => this.user.currentUser.pipe(first((user) => user.addressBookId === addressBookId))),
+        switchMap(() => this.user.member.pipe(first((user) => !!user))),
         switchMap((user) => this.getWaitingRoomUsers(user)),
         startWith([]),
       ),

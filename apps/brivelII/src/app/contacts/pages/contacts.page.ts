@@ -19,9 +19,9 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
@@ -71,7 +71,7 @@ export class ContactsPage {
   private readonly labelService = inject(ContactLabelService);
   private readonly utils = inject(ContactUtilsService);
   private readonly groups = inject(GroupMembersService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
@@ -132,9 +132,7 @@ export class ContactsPage {
   });
 
   /** Who brings people into the club where the whole club is listed. */
-  protected readonly canInvite = computed(
-    () => !this.groupId() && this.administrators.isVoucherAdmin(this.currentUser()),
-  );
+  protected readonly canInvite = computed(() => !this.groupId() && this.rights().clubAdmin);
 
   private readonly filter = computed(() => this.utils.setFirstContactsFilter(this.currentUser()));
   /** The members of this list in their order; undefined while they load. */
@@ -310,7 +308,7 @@ export class ContactsPage {
     const group = this.group();
     if (!group) return;
     const { clientSettings } = this.currentClub();
-    if (clientSettings?.['squadsAdminOnly'] && !this.administrators.isVoucherAdmin(this.currentUser())) {
+    if (clientSettings?.['squadsAdminOnly'] && !this.rights().clubAdmin) {
       void this.toasts.presentToast('contacts.newOnly', 'contacts.squadsDisabled');
       return this.addNew(group);
     }

@@ -13,11 +13,11 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -59,7 +59,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly labelService = inject(ContactLabelService);
   private readonly utils = inject(ContactUtilsService);
   private readonly members = inject(MembersService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly stack = inject(IonNav, { optional: true });
 
   readonly action = input.required<PickerAction>();
@@ -86,7 +86,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected readonly row = rowHeight(24, 44);
   protected readonly bySection = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
   private readonly excluded = computed(() => new Set(this.excludedContacts()));
-  private readonly administrator = computed(() => this.administrators.isVoucherAdmin(this.known().user));
+  private readonly administrator = computed(() => this.rights().clubAdmin);
   /** The person is on no team yet, so there is nobody to reach. */
   protected readonly isAlone = computed(
     () =>

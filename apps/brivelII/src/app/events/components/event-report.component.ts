@@ -1,7 +1,7 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mediaAddress } from '@app/platform/data/addresses';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -23,7 +23,7 @@ import { EventViewService } from '../data/event-view.service';
 })
 export class EventReportComponent {
   protected readonly view = inject(EventViewService);
-  private readonly admins = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly pages = inject(RoPublishService);
   private readonly reader = inject(ContentReaderService);
@@ -49,7 +49,7 @@ export class EventReportComponent {
     const invited = this.view.event()?.eventUsersData?.data;
     return (
       !!invited?.some(({ userAccountId }) => userAccountId === user.userAccountId) ||
-      this.admins.isVoucherAdmin(user) ||
+      this.rights().clubAdmin ||
       !!user.address?.isWebmaster
     );
   });

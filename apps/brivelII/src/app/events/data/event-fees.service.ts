@@ -16,8 +16,8 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { amountAsked, isCollected, isCredit, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
@@ -61,7 +61,7 @@ export class EventFeesService {
   private readonly money = inject(MoneyService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly quickLinks = inject(QuickLinksService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
 
   /** Those that were loaded last; undefined before. */
   readonly products = signal<Product[] | undefined>(undefined);
@@ -397,7 +397,7 @@ export class EventFeesService {
   }
 
   private get isAdministrator(): boolean {
-    return this.administrators.isVoucherAdmin(this.user.getCurrentUser());
+    return this.rights().clubAdmin;
   }
 
   private get suffix(): string {

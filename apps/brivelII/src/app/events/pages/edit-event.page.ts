@@ -11,11 +11,11 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -76,10 +76,10 @@ export class EditEventComponent extends ModalScreen<void> {
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
   private readonly changes = inject(EventChangesService);
+  private readonly inClub = inject(RightsService).rights;
   protected readonly rights = inject(EventRightsService);
   private readonly teams = inject(ChooseTeamService);
   private readonly texts = inject(GeneralUtilsService);
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly cropper = inject(CropperService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -184,7 +184,7 @@ export class EditEventComponent extends ModalScreen<void> {
     const user = this.rights.currentUser();
     return (
       this.event()?.creatorId === user.userAccountId ||
-      this.administrators.isVoucherAdmin(user) ||
+      this.inClub().clubAdmin ||
       !!this.club().clientSettings?.['managersDeleteEvents']
     );
   });

@@ -2,10 +2,10 @@ import { Component, computed, inject, input, linkedSignal, type OnInit, signal }
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { countryIn } from '@app/shared/data/country-names';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -37,7 +37,7 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   private readonly all = toSignal(this.events.viewEvents);
 
@@ -71,7 +71,7 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     const [from, to] = [this.backupLocation(), this.venue()];
     return !!from && (from.latitude !== to.latitude || from.longitude !== to.longitude);
   });
-  private readonly isAdministrator = computed(() => this.administrators.isVoucherAdmin(this.user()));
+  private readonly isAdministrator = computed(() => this.rights().clubAdmin);
   /** How many events take place there, if there is more than this one. */
   protected readonly locationWarning = computed(() => {
     const { addressId } = this.location();

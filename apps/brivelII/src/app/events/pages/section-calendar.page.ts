@@ -5,7 +5,6 @@ import { hasPage } from '@app/home/data/tabs';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -30,7 +29,6 @@ import { calendarOptions } from '../events.screens';
 })
 export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly rights = inject(RightsService).rights;
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
@@ -55,9 +53,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
 
   /** As the list reports it. */
   protected readonly toolbar = signal<SectionToolbar | undefined>(undefined);
-  private readonly isAdministrator = computed(() =>
-    this.administrators.isVoucherAdmin(this.toolbar()?.currentUser),
-  );
+  private readonly isAdministrator = computed(() => this.rights().clubAdmin);
   protected readonly noSelectionManager = computed(() => {
     const { clubSectionsIManage = [] } = this.toolbar() ?? {};
     const manages = clubSectionsIManage.length > 0 || this.isAdministrator();

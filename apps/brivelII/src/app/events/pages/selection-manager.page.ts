@@ -23,8 +23,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
@@ -78,7 +78,7 @@ export type PaneStop = 'size_small' | 'size_medium' | 'size_big';
 export class SelectionManagerPage {
   protected readonly board = inject(SelectionBoardService);
   private readonly actions = inject(UserActionService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
   private readonly paneMessages = inject(PaneMessagesService);
@@ -167,7 +167,7 @@ export class SelectionManagerPage {
     const sections = managed.length ? managed : clubSectionsIManage(user, labels);
     this.clubSectionsIManage.set(managed);
     if (!this.currentSections()?.length) {
-      this.centre.setCurrentClubSection(this.administrators.isVoucherAdmin(user) ? [] : sections);
+      this.centre.setCurrentClubSection(this.rights().clubAdmin ? [] : sections);
     }
   }
 

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
@@ -25,6 +26,7 @@ const GUARD = 1000;
 /** What the club has raised and which teams lead. An administrator's app works it out, all others read it. */
 @Injectable({ providedIn: 'root' })
 export class FundraisingLeaderboardService {
+  private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly files = inject(SiteFilesReader);
   private readonly labels = inject(ContactLabelService);
@@ -87,7 +89,7 @@ export class FundraisingLeaderboardService {
     this.guarded.add(club.club);
     setTimeout(() => this.guarded.delete(club.club), GUARD);
 
-    const isAdmin = !!this.currentUser?.voucherAdministrator;
+    const isAdmin = this.rights().clubAdmin;
     let text = '';
     try {
       text = await this.files.readText(club, FILE);

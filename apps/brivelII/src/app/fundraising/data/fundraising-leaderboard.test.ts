@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { SiteFilesReader } from '@app/website/data/site-files';
@@ -25,6 +26,7 @@ it('shows a club’s own money only, also on the way back from another club', as
       { provide: ContactLabelService, useValue: { currentContactLabels } },
       { provide: MembersService, useValue: {} },
       { provide: RewardsService, useValue: {} },
+      { provide: RightsService, useValue: { rights: () => ({}) } },
       { provide: SaveJsonService, useValue: {} },
       { provide: SiteFilesReader, useValue: { readText } },
       { provide: UserAccountService, useValue: { clubService: { currentClub } } },

@@ -3,10 +3,10 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
@@ -53,7 +53,7 @@ interface Resource {
   `,
 })
 export class LotteryHubComponent extends LinkedModalScreen {
-  private readonly admins = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly attributes = inject(ClubAttributesService);
   private readonly promotion = inject(LotteryPromotionService);
   private readonly toasts = inject(ToastService);
@@ -63,7 +63,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly isAdmin = computed(() => this.admins.isVoucherAdmin(this.currentUser()));
+  protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   protected readonly live = computed(() => !!lotteryOf(this.currentClub())?.live);
 
   protected readonly resources = computed(() => {

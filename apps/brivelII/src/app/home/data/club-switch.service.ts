@@ -5,9 +5,9 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
+import { firstKnown } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
-import { combineLatest, filter, firstValueFrom } from 'rxjs';
 
 export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number } | { path: string };
 
@@ -54,14 +54,10 @@ export class ClubSwitchService {
   }
 
   /** The server opens this club at the next sign-in, on whatever device. */
-  private async remember({ club, addressBookId, dravoVoucherId }: ClubRecord): Promise<void> {
-    // Until the club's address book is there, the person's record is that of the club before.
-    const [{ address, userAccountId }, current] = await firstValueFrom(
-      combineLatest([this.account.currentUser, this.account.clubService.currentClub]).pipe(
-        filter(([user, now]) => now.club !== club || user.addressBookId === addressBookId),
-      ),
-    );
-    if (current.club !== club || !address || !dravoVoucherId) return;
+  private async remember({ addressBookId, dravoVoucherId }: ClubRecord): Promise<void> {
+    const { address, userAccountId } = await firstKnown(this.account.member);
+    // Another may have been chosen meanwhile.
+    if (address?.addressBookId !== addressBookId || !dravoVoucherId) return;
     await this.book.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,

@@ -18,13 +18,10 @@ export class FamilyService {
   private readonly labels = inject(ContactLabelService);
 
   /** Without who has no place in the club's address book. Who isn't in the device's copy yet is asked for. */
-  readonly people: Observable<Person[]> = combineLatest([
-    this.account.currentUser,
-    this.account.clubService.currentClub,
-  ]).pipe(
-    filter(([user, { addressBookId }]) => addressBookId > 0 && user.addressBookId === addressBookId),
-    switchMap(([user, { addressBookId }]) => {
-      const dependants = relativeIds(user.dependants, addressBookId);
+  readonly people: Observable<Person[]> = this.account.member.pipe(
+    filter((user) => !!user),
+    switchMap((user) => {
+      const dependants = relativeIds(user.dependants, user.addressBookId ?? 0);
       const fetched = Promise.all(dependants.map((id) => this.book.getMissingContact(id)));
       return from(fetched).pipe(
         switchMap((first) =>

@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { combineLatest, map, type Observable } from 'rxjs';
 
@@ -17,16 +16,16 @@ export class FirstStepsService {
 
   /** Who dismisses the invitation records the action "dismissedInviteMorePrompt", and never sees it again. */
   readonly steps: Observable<{ isNewClub: boolean; invite: boolean }> = combineLatest([
-    inject(IsVoucherAdminService).currentUserIsAdmin,
     inject(ClubService).currentClub,
     this.book.full2022AddressBookReady,
     this.book.watchViewAddressBook(),
     inject(UserActionService).hasAction('dismissedInviteMorePrompt'),
     inject(RightsService).changes,
   ]).pipe(
-    map(([isAdmin, { createdDateTimestamp }, ready, members, dismissed, { setsUpClub }]) => ({
+    map(([{ createdDateTimestamp }, ready, members, dismissed, { clubAdmin, setsUpClub }]) => ({
       isNewClub: setsUpClub && Date.now() - createdDateTimestamp < TWO_WEEKS,
-      invite: isAdmin && ready && !!members?.length && members.length < HARDLY_ANYBODY && dismissed === false,
+      invite:
+        clubAdmin && ready && !!members?.length && members.length < HARDLY_ANYBODY && dismissed === false,
     })),
   );
 }

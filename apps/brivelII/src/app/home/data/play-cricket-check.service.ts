@@ -1,8 +1,8 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { playCricketOptIn } from '@app/club/club.screens';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
@@ -26,7 +26,7 @@ export function whomToAsk(
 @Injectable()
 export class PlayCricketCheckService {
   private readonly account = inject(UserAccountService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly attributes = inject(UserAttributesService);
   private readonly folders = inject(ClubFolderService);
   private readonly injector = inject(Injector);
@@ -36,7 +36,7 @@ export class PlayCricketCheckService {
   private ecbAdminDone = false;
 
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
-    const isAdmin = this.administrators.isVoucherAdmin(user);
+    const isAdmin = this.rights().clubAdmin;
     if (this.ecbAdminDone || !whomToAsk(club, isAdmin)) return;
     // Somebody may have answered for the club on another device, or just before this start.
     const latest = await this.account.getLatestDravoVoucher(club.club);

@@ -11,7 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
-import { combineLatest, EMPTY, filter, first, from, Subject, switchMap, tap } from 'rxjs';
+import { EMPTY, filter, first, from, Subject, switchMap, tap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
 import { MobileSlidesComponent } from '../components/mobile-slides.component';
 import { DayOneService } from '../data/day-one.service';
@@ -50,12 +50,9 @@ export class HomePage implements ViewDidEnter {
     const timeOut = inject(LoginTimeOutService);
     timeOut.late.pipe(takeUntilDestroyed()).subscribe(() => void timeOut.leave());
 
-    const { clubService, currentUser } = this.account;
+    const { clubService, member } = this.account;
     const inClub = clubService.currentClub.pipe(first(({ addressBookId }) => addressBookId > 0));
-    // The person's record says what they are in the club once its address book is there.
-    const known = combineLatest([currentUser, clubService.currentClub]).pipe(
-      first(([user, club]) => club.addressBookId > 0 && user.addressBookId === club.addressBookId),
-    );
+    const known = member.pipe(first((user) => !!user));
     this.entered
       .pipe(
         switchMap(() => inClub),
@@ -63,7 +60,7 @@ export class HomePage implements ViewDidEnter {
         switchMap(() => known),
         takeUntilDestroyed(),
       )
-      .subscribe(([user, club]) => void this.checks.run(user, club));
+      .subscribe((user) => void this.checks.run(user, clubService.getCurrentClub()));
     known.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.open());
     this.followSlides();
   }

@@ -5,8 +5,8 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import {
   ageGroupOf,
   ageOf,
@@ -33,7 +33,7 @@ export type AdminSource =
 export class MemberViewService {
   private readonly book = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly registration = inject(ClubRegistrationOptionsService);
   private readonly utils = inject(ContactUtilsService);
@@ -70,21 +70,20 @@ export class MemberViewService {
       relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).includes(this.contactId()),
   );
   /** An administrator of the club, whoever the member is. */
-  readonly isVoucherAdministrator = computed(() => this.administrators.isVoucherAdmin(this.currentUser()));
+  readonly isVoucherAdministrator = computed(() => this.rights().clubAdmin);
   readonly isSupport = computed(() => this.currentClub().club === 'support');
 
+  private readonly me = toSignal(inject(UserAccountService).member);
   private readonly asked = computed(() => {
     const contact = this.contact();
-    const user = this.currentUser();
-    // Until its address book is there, the person's record may be that of another club.
-    const isHere = user.addressBookId === this.currentClub().addressBookId;
-    return { user, members: contact && isHere ? [contact, ...this.dependants()] : [] };
+    const user = this.me();
+    return { user, members: contact && user ? [contact, ...this.dependants()] : [] };
   });
   /** Looks after a team of the member, or of a child of theirs. */
   readonly isManager = toSignal(
     toObservable(this.asked).pipe(
       switchMap(({ user, members }) => {
-        if (!members.length) return of(false);
+        if (!user || !members.length) return of(false);
         const answers = members.map((member) =>
           this.labels.amIManagerOfThis(user.addressLabels, user, placesOf(member), undefined, true),
         );

@@ -3,9 +3,9 @@ import { expect, test } from 'vitest';
 import { toolsFor } from './member-tools';
 import type { MembersTableService } from './members-table.service';
 
-const tableOf = (voucherAdministrator: boolean) =>
+const tableOf = (clubAdmin: boolean) =>
   ({
-    currentUser: () => ({ voucherAdministrator }),
+    rights: () => ({ clubAdmin }),
     bodies: () => ({ hockey: false, cricket: false }),
     seasonId: () => 7,
     allMembers: () => [{ address: { contactAccount: true } } as Contact],

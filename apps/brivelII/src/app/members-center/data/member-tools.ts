@@ -260,7 +260,7 @@ async function uploadRegistrations(app: Injector, notEH: boolean) {
 }
 
 /** The server does these for nobody else. */
-const isAdministrator = ({ currentUser }: MembersTableService) => !!currentUser().voucherAdministrator;
+const isAdministrator = ({ rights }: MembersTableService) => rights().clubAdmin;
 
 /** Some tools concern only some clubs, or aren't for who runs only a section. */
 const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {

@@ -33,7 +33,8 @@ const TABLE = 'membersCenter';
 /** The table of all members: who is in it, what is known of them, who is ticked. Its tools work with this. */
 @Injectable()
 export class MembersTableService {
-  private readonly rights = inject(RightsService).rights;
+  private readonly access = inject(RightsService);
+  readonly rights = this.access.rights;
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
   private readonly centre = inject(PaymentCenterService);
@@ -225,7 +226,7 @@ export class MembersTableService {
 
   /** Who runs the club sees everybody; who runs sections of it chooses among those. */
   async enter(): Promise<void> {
-    const [club, user] = [this.currentClub(), this.currentUser()];
+    const club = this.currentClub();
     const { hockey, cricket } = this.bodies();
     const asked = hockey ? 'ehCovid' : cricket ? 'pcMatch' : 'ngbReg';
     const isJoinedShown = Environment.joinedColumnClubs.includes(club.club);
@@ -237,7 +238,7 @@ export class MembersTableService {
     const stored = await this.centre.getStoredColumns(TABLE, club);
     this.columns.set(withStored(Object.fromEntries(columns) as CentreColumns, stored));
     // Nobody waits for the sections of a club that has none yet.
-    if (user.voucherAdministrator) return this.managedSections.set([]);
+    if (await this.access.may('clubAdmin')) return this.managedSections.set([]);
     this.managedSections.set(await this.centre.getClubSectionsIManage());
     if (this.currentSections().length) void this.toasts.presentToast('membersCenter.limited');
     else await this.chooseSections();

@@ -17,7 +17,6 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -67,7 +66,6 @@ type Answers = ReadonlyMap<number, RegistrationAnswer>;
 })
 export class DownloadWizardComponent extends ModalScreen<void> {
   protected readonly rights = inject(RightsService).rights;
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
@@ -99,7 +97,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   protected readonly kinds = computed(() =>
     columnKinds.filter((kind) => {
       if (kind === 'registrationPayee' && !this.viewMembershipInvoices()) return false;
-      return !kind.startsWith('registration') || this.administrators.isVoucherAdmin(this.user());
+      return !kind.startsWith('registration') || this.rights().clubAdmin;
     }),
   );
   protected readonly fieldSelect = signal<ColumnKind>('profile');

@@ -110,7 +110,7 @@ export class MembersCenterSidePage {
   });
   private readonly appVersionsReport = computed(() => {
     const members = this.table.allMembers();
-    const isAdministrator = !this.mobile() && this.table.currentUser().voucherAdministrator;
+    const isAdministrator = !this.mobile() && this.rights().clubAdmin;
     return isAdministrator && members ? appVersionsReport(members, Environment.appVersion.ios) : undefined;
   });
 

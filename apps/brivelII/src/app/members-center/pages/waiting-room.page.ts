@@ -10,11 +10,11 @@ import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
@@ -27,7 +27,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { combineLatest, filter, firstValueFrom } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
 import { type Applicant, applicantsOf, familyOf, isIn } from '../data/applicants';
@@ -53,7 +53,7 @@ const EVERYBODY = -1;
 })
 export class WaitingRoomPage implements OnDestroy {
   private readonly account = inject(UserAccountService);
-  private readonly admins = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService);
   private readonly alerts = inject(AlertsService);
   private readonly applicantForms = inject(ApplicantFormsService);
   private readonly book = inject(AddressBookService);
@@ -142,14 +142,7 @@ export class WaitingRoomPage implements OnDestroy {
       this.isReviewing = false;
       return;
     }
-    const { currentUser, clubService } = this.account;
-    const [user] = await firstValueFrom(
-      combineLatest([currentUser, clubService.currentClub]).pipe(
-        // At the start of the app, the person's record in the club comes last.
-        filter(([{ address }, club]) => !!address && address.addressBookId === club.addressBookId),
-      ),
-    );
-    if (this.admins.isVoucherAdmin(user)) await this.loading.run();
+    if (await this.rights.may('clubAdmin')) await this.loading.run();
     else if (!this.inModal()) await this.navigation.navigateRoot('/app/dashboard');
   }
 

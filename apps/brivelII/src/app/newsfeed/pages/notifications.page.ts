@@ -21,7 +21,6 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -53,7 +52,6 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
-  private readonly admins = inject(IsVoucherAdminService);
   private readonly book = inject(AddressBookService);
   private readonly cls = inject(ContactLabelService);
   private readonly deepLinks = inject(DeepLinkService);
@@ -174,7 +172,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected async options(event: Event): Promise<void> {
-    const showAdmin = this.admins.isVoucherAdmin(this.currentUser());
+    const showAdmin = this.rights().clubAdmin;
     const popover = await this.popovers.create({
       component: ClubPageOptionsComponent,
       componentProps: { showAdmin },

@@ -1,8 +1,10 @@
 import { TestBed } from '@angular/core/testing';
 import type { AddressLabel, ClubAccess, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
 import { BehaviorSubject } from 'rxjs';
 import { expect, it } from 'vitest';
 import { allowed } from '../guards/rights.guard';
+import { memberHere } from './member-here';
 import { RightsService } from './rights.service';
 import { StoredLabelsService } from './stored-labels.service';
 import { UserAccountService } from './user-account.service';
@@ -16,12 +18,12 @@ const post = (...access: ClubAccess[]) => ({
 });
 
 function setUp(user: object, labels?: object[]) {
-  const currentUser = new BehaviorSubject<object>({ addressBookId: 20, ...user });
+  const currentUser = new BehaviorSubject({ addressBookId: 20, ...user } as CurrentUser);
   const currentClub = new BehaviorSubject({ club: 'terns', addressBookId: 20 });
   const known = new BehaviorSubject(labels as ContactLabel[] | undefined);
   TestBed.resetTestingModule().configureTestingModule({
     providers: [
-      { provide: UserAccountService, useValue: { currentUser, clubService: { currentClub } } },
+      { provide: UserAccountService, useValue: { member: memberHere(currentUser, currentClub) } },
       { provide: StoredLabelsService, useValue: { labels: known } },
     ],
   });
@@ -54,7 +56,7 @@ it('takes nothing from the club before into the next one', () => {
   const { service, currentClub, currentUser } = setUp(administrator, []);
   currentClub.next({ club: 'gulls', addressBookId: 30 });
   expect(service.rights().clubAdmin).toBe(false);
-  currentUser.next({ ...administrator, addressBookId: 30 });
+  currentUser.next({ ...currentUser.value, addressBookId: 30 });
   expect(service.rights().clubAdmin).toBe(true);
 });
 

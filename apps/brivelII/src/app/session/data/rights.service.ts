@@ -23,19 +23,11 @@ const none = rightsOf({}, []);
 export class RightsService {
   private readonly account = inject(UserAccountService);
 
-  private readonly state = combineLatest([
-    this.account.currentUser,
-    this.account.clubService.currentClub,
-    inject(StoredLabelsService).labels,
-  ]).pipe(
-    map(([user, club, labels]) => {
-      // Until its address book is there, the person's record is that of the club before.
-      const isHere = club.addressBookId > 0 && user.addressBookId === club.addressBookId;
-      return {
-        rights: isHere ? rightsOf(user, labels?.filter(isCurrent) ?? []) : none,
-        isKnown: isHere && !!labels,
-      };
-    }),
+  private readonly state = combineLatest([this.account.member, inject(StoredLabelsService).labels]).pipe(
+    map(([member, labels]) => ({
+      rights: member ? rightsOf(member, labels?.filter(isCurrent) ?? []) : none,
+      isKnown: !!member && !!labels,
+    })),
     shareReplay(1),
   );
 

@@ -36,6 +36,7 @@ import {
 import { renewClubRecord } from './club-record';
 import { ClubRecordsService } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
+import { memberHere } from './member-here';
 import { OfflineCheckService } from './offline-check.service';
 import { PersistedQueue } from './persisted-queue';
 import { registrationLink } from './registration-link';
@@ -117,6 +118,8 @@ export class UserAccountService {
   /** The person was put into another club since the device last asked. */
   readonly newClub = new ReplaySubject<ClubRecord>(1);
   readonly currentUser: Observable<CurrentUser> = this.user;
+  /** The signed-in person as the current club knows them; undefined until it has told. */
+  readonly member = memberHere(this.user, this.clubService.currentClub);
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
   /** True once somebody is signed in or the device knows who will be. */
   readonly hasLoginDetails = this.knowsLogin.pipe(distinctUntilChanged());

@@ -1,11 +1,11 @@
 import { TestBed } from '@angular/core/testing';
 import type { ActivatedRouteSnapshot, RouterStateSnapshot } from '@angular/router';
 import { convertToParamMap } from '@angular/router';
-import type { LoginDetails } from '@common/wire/session';
+import type { CurrentUser, LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
-import { noClub } from '../data/club.service';
 import { EventPublishService } from '../data/event-publish.service';
+import { memberHere } from '../data/member-here';
 import { noUser, UserAccountService } from '../data/user-account.service';
 import { AuthGuard } from './auth.guard';
 import { DeveloperGuard } from './developer.guard';
@@ -69,17 +69,18 @@ it('signs in who has just joined', async () => {
 it('holds a waiting member back, also one who asks for a picture of the page', async () => {
   const at = (addressBookId: number, waitingData?: object) => ({
     ...noUser,
+    addressBookId,
     address: { addressBookId, waitingData, acceptedById: 0 },
   });
-  const currentUser = new BehaviorSubject<unknown>(at(1));
-  const clubService = { currentClub: of({ ...noClub, addressBookId: 2 }) };
-  session({ ...signedIn, puppet: true, currentUser, clubService });
+  const currentUser = new BehaviorSubject(at(1) as CurrentUser);
+  const member = memberHere(currentUser, of({ addressBookId: 2 }));
+  session({ ...signedIn, puppet: true, member });
   const answers: string[] = [];
   TestBed.inject(WaitingRoomGuard)
     .canActivate()
     .subscribe((answer) => answers.push(String(answer)));
   expect(answers).toEqual([]);
-  currentUser.next(at(2, { registered: 1 }));
+  currentUser.next(at(2, { registered: 1 }) as CurrentUser);
   expect(answers).toEqual(['/club/waiting']);
 });
 

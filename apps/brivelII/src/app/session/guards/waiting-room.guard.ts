@@ -13,15 +13,14 @@ export class WaitingRoomGuard implements CanActivate {
   private readonly userAccount = inject(UserAccountService);
 
   canActivate(): Observable<boolean | UrlTree> {
-    const { clubService, currentUser } = this.userAccount;
     return this.drawsForNobody().pipe(
       switchMap((free) =>
         free
           ? of(true)
-          : combineLatest([currentUser, clubService.currentClub]).pipe(
-              // Until its address book is there, the person's record is that of the club before.
-              filter(([{ address }, club]) => !!address && address.addressBookId === club.addressBookId),
-              map(([user]) => !isWaiting(user) || this.router.parseUrl('/club/waiting')),
+          : this.userAccount.member.pipe(
+              filter((member) => !!member),
+              filter(({ address }) => !!address),
+              map((member) => !isWaiting(member) || this.router.parseUrl('/club/waiting')),
             ),
       ),
       take(1),

@@ -1,11 +1,10 @@
-import { Component, inject, Injector } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { Component, computed, inject, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
@@ -66,15 +65,14 @@ interface Tool {
   `,
 })
 export class DevPage {
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
   private readonly toast = inject(ToastService);
 
-  protected readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin, {
-    initialValue: false,
-  });
+  protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   protected readonly embedTest = !!Environment.embedTest.script;
   protected readonly groups = [
     {

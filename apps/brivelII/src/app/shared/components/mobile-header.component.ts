@@ -13,6 +13,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isStockImage } from '@common/branding';
@@ -20,7 +21,6 @@ import { setsUpClub } from '@common/rights';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BadgesService } from '../data/badges.service';
-import { IsVoucherAdminService } from '../data/is-voucher-admin.service';
 import { ClubCrestComponent } from './club-crest.component';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
@@ -32,7 +32,7 @@ import { ProfileMenuButtonComponent } from './profile-menu-button.component';
   styleUrl: './mobile-header.component.css',
 })
 export class MobileHeaderComponent {
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
   /** Opens the editor of the club's looks at its cover or its logo. */
@@ -66,10 +66,7 @@ export class MobileHeaderComponent {
   });
   private readonly mayEdit = computed(
     () =>
-      !!this.design &&
-      !this.previewOnly() &&
-      this.administrators.isVoucherAdmin(this.currentUser()) &&
-      setsUpClub(this.currentUser() ?? {}),
+      !!this.design && !this.previewOnly() && this.rights().clubAdmin && setsUpClub(this.currentUser() ?? {}),
   );
   protected readonly showCoverUpload = computed(
     () =>

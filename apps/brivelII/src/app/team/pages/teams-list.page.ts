@@ -2,11 +2,10 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubTeamsService } from '@app/club/data/club-teams.service';
 import { TeamPagesService } from '@app/club/data/team-pages.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -77,14 +76,13 @@ import { sectionsOf } from '../data/team-sections';
   `,
 })
 export class TeamsListComponent {
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   protected readonly pages = inject(TeamPagesService);
 
   /** On the club's stack. */
   readonly currentClub = input<ClubRecord>();
 
-  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly entries = toSignal(inject(ClubTeamsService).teams);
   protected readonly sections = computed(() => sectionsOf(this.entries() ?? []));
-  protected readonly isAdmin = computed(() => this.administrators.isVoucherAdmin(this.currentUser()));
+  protected readonly isAdmin = computed(() => this.rights().clubAdmin);
 }

@@ -115,9 +115,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   protected readonly currentRole = computed(
     () => this.changedRole() ?? this.clubRoles()?.find(({ name }) => name === 'Player'),
   );
-  protected readonly mayChooseRole = computed(
-    () => !!this.addingToTeam() && !!this.currentUser().voucherAdministrator,
-  );
+  protected readonly mayChooseRole = computed(() => !!this.addingToTeam() && this.rights().clubAdmin);
 
   protected readonly withTeams = computed(() =>
     this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
@@ -258,10 +256,10 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   private async setUpTeamsList(): Promise<void> {
-    const { addressLabels, voucherAdministrator } = this.currentUser();
+    const { addressLabels } = this.currentUser();
     const filled = this.addingToTeam()?.contactLabelId;
     const managed = await firstKnown(
-      this.labelService.getTeamsIManage(addressLabels, true, undefined, !!voucherAdministrator),
+      this.labelService.getTeamsIManage(addressLabels, true, undefined, this.rights().clubAdmin),
     );
     const teams = managed.filter(
       (label) => label.displayTeam && isLive(label) && isCurrent(label) && label.contactLabelId !== filled,

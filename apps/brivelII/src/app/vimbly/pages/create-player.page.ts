@@ -176,9 +176,9 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
 
   /** Phone numbers are read as those of the club's country, so it has to have one. */
   private async nameCountry(): Promise<void> {
-    const { countryName = '', voucherAdministrator } = this.account.getCurrentUser();
+    const { countryName = '' } = this.account.getCurrentUser();
     const { club, countryCode } = this.account.clubService.getCurrentClub();
-    if (this.modify() || countryCode || !voucherAdministrator || !BRITISH.includes(countryName)) return;
+    if (this.modify() || countryCode || !this.rights().clubAdmin || !BRITISH.includes(countryName)) return;
     await this.account.updateClubWS({ countryCode: 'gb' }, club, true);
   }
 

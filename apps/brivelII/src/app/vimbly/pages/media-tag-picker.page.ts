@@ -20,6 +20,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -73,6 +74,7 @@ export class MediaTagPickerComponent
   extends ModalScreen<{ checkedList: PickedTag[] }>
   implements OnInit, OnDestroy
 {
+  private readonly rights = inject(RightsService).rights;
   private readonly clubs = inject(ClubService);
   private readonly labelService = inject(ContactLabelService);
   private readonly drafts = inject(EventFixtureUtilsService);
@@ -113,7 +115,7 @@ export class MediaTagPickerComponent
     const user = this.user();
     const near = reachable(book, {
       ...{ action: 'inviteToEvent', user, labels, club: this.club(), excluded: new Set<number>() },
-      administrator: !!user.voucherAdministrator,
+      administrator: this.rights().clubAdmin,
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
     });
     const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);

@@ -16,7 +16,7 @@ export class SiteWriter {
 
   /** Whether the person may change the whole website, also without having asked for it. */
   mayEdit({ addressBookId }: Pick<ClubRecord, 'addressBookId'>): boolean {
-    const isHere = this.account.getCurrentUser().address?.addressBookId === addressBookId;
+    const isHere = this.account.clubService.getCurrentClub().addressBookId === addressBookId;
     return isHere && this.rights.rights().editsWebsite && !this.account.openedByPuppet;
   }
 

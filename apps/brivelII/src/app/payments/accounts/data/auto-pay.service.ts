@@ -162,7 +162,7 @@ export class AutoPayService extends AutoPayStatements {
 
   private async checkUserAutoPay(club: ClubRecord): Promise<void> {
     const hasAgreed = await this.hasAgreed(club);
-    const user = await this.waitForUser(club);
+    const user = await this.waitForUser();
     if (!user || !this.isCurrent(club)) return;
     // Their guardians decide.
     if (relativeIds(user.guardians, club.addressBookId).length) return this.hideCard();
@@ -190,10 +190,8 @@ export class AutoPayService extends AutoPayStatements {
     return rows.some((row) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId);
   }
 
-  private waitForUser({ addressBookId }: ClubRecord): Promise<CurrentUser | undefined> {
-    const user = this.session.currentUser.pipe(
-      filter(({ userAccountId, address }) => userAccountId > 0 && address?.addressBookId === addressBookId),
-    );
+  private waitForUser(): Promise<CurrentUser | undefined> {
+    const user = this.session.member.pipe(filter((member) => !!member?.address));
     return firstValueFrom(race(user, timer(patience).pipe(map(() => undefined))), {
       defaultValue: undefined,
     });

@@ -7,7 +7,7 @@ import { ClubProductsService } from '@app/payments/products/data/club-products.s
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -84,7 +84,7 @@ type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory
   `,
 })
 export class ContactPaymentsComponent {
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly paneMessages = inject(PaneMessagesService);
@@ -120,7 +120,7 @@ export class ContactPaymentsComponent {
   ]);
   protected readonly tools = computed(() => {
     const isFromCentre = this.adminSource() === 'paymentsCenter';
-    if (!this.administrators.isVoucherAdmin(this.currentUser())) return [];
+    if (!this.rights().clubAdmin) return [];
     return [
       'chase' as const,
       ...(isFromCentre && (this.currentClub().goCardlessAccountId ?? 0) > 0 ? (['methods'] as const) : []),

@@ -3,7 +3,6 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isCurrent } from '@common/members';
@@ -19,7 +18,7 @@ import { type Refusal, refusal } from './refusals';
 @Injectable({ providedIn: 'root' })
 export class QuickLinksService {
   private readonly account = inject(UserAccountService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
@@ -43,7 +42,7 @@ export class QuickLinksService {
   /** Goes on with an event of the person's only team, or of one that they choose. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
     const user = this.account.getCurrentUser();
-    const seesAll = this.administrators.isVoucherAdmin(user);
+    const seesAll = this.rights().clubAdmin;
     const managed = await firstKnown(
       this.labels.getTeamsIManage(user.addressLabels, false, undefined, seesAll),
     );
@@ -56,7 +55,7 @@ export class QuickLinksService {
 
   /** Explains why that isn't possible, with a way forward. True once what was missing has been made. */
   async noAccess(kind: Refusal, title = ''): Promise<boolean> {
-    const isAdministrator = this.administrators.isVoucherAdmin(this.account.getCurrentUser());
+    const isAdministrator = this.rights().clubAdmin;
     const refused = refusal(kind, title, isAdministrator);
     if ((await this.modals.open(sorryPage, { refused }, sheet)) !== 'product') return false;
     return !!(await this.modals.open(productEditor, { productInput: refused.product }, panel));

@@ -20,10 +20,10 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -82,7 +82,7 @@ export class MyPaymentsPage {
   private readonly autoPay = inject(AutoPayService);
   private readonly autoPayPayment = inject(AutoPayPaymentService);
   private readonly account = inject(UserAccountService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly mobile = inject(MobileConfirmationService);
@@ -114,7 +114,7 @@ export class MyPaymentsPage {
     const { userAccountId, dependants } = this.currentUser();
     if (!asked || asked === userAccountId) return undefined;
     const isChild = relativeIds(dependants, this.currentClub().addressBookId).includes(asked);
-    return isChild || this.administrators.isVoucherAdmin(this.currentUser()) ? asked : undefined;
+    return isChild || this.rights().clubAdmin ? asked : undefined;
   });
 
   protected readonly currentSection = signal<Section>('paymentsDue');

@@ -6,7 +6,6 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -80,7 +79,6 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
   `,
 })
 export class PaymentRequestComponent extends ModalScreen<void> {
-  private readonly administrators = inject(IsVoucherAdminService);
   private readonly cps = inject(ClubProductsService);
   private readonly matchFees = inject(MatchFeesService);
   private readonly language = inject(LanguageService);
@@ -97,7 +95,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
-  private readonly isAdministrator = computed(() => this.administrators.isVoucherAdmin(this.user()));
+  private readonly isAdministrator = computed(() => this.rights().clubAdmin);
 
   /** Asked for once; nobody is refused something before it is known. */
   private readonly products = resource({

@@ -17,8 +17,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { fromMinor, inMinor } from '@common/money';
@@ -52,7 +52,7 @@ const goods = { tag: 'merchandise', icon: 'shirt-outline' } as const;
   styleUrl: './product-cards.component.css',
 })
 export class ProductCardsComponent {
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
@@ -174,7 +174,7 @@ export class ProductCardsComponent {
   }
 
   private async sell(product: Product): Promise<void> {
-    const isAdministrator = this.administrators.isVoucherAdmin(this.user());
+    const isAdministrator = this.rights().clubAdmin;
     const alert = await this.alerts.create({
       header: 'productCards.assignOrConfigure',
       message: isAdministrator ? 'productCards.assignOrEdit' : 'productCards.assignOnly',

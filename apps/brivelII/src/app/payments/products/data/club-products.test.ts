@@ -6,9 +6,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -53,7 +53,7 @@ function setUp(answers: Record<string, unknown> = {}) {
       use(LoaderService, { withLoader: (work: () => unknown) => work() }),
       use(OfflineCheckService, { checkNow: async () => ({ offline: false }) }),
       use(GotoPageService, { leads: () => true }),
-      use(IsVoucherAdminService, { isVoucherAdmin: () => false }),
+      use(RightsService, { rights: () => ({ clubAdmin: false }) }),
       use(ModalService, {}),
       use(StripeService, { checkLiveMode: () => true }),
       use(EventPublishService, { showPuppet: () => false }),

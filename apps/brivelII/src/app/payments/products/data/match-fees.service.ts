@@ -5,8 +5,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -29,7 +29,7 @@ export class MatchFeesService {
   private readonly loader = inject(LoaderService);
   private readonly offline = inject(OfflineCheckService);
   private readonly goto = inject(GotoPageService);
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
   private readonly alerts = inject(AlertsService);
@@ -85,7 +85,7 @@ export class MatchFeesService {
 
   /** Says that there are no match fees, and who can change that. */
   async noMatchFeesSetup(): Promise<void> {
-    const isAdministrator = this.administrators.isVoucherAdmin(this.user.getCurrentUser());
+    const isAdministrator = this.rights().clubAdmin;
     const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
     const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
     const alert = await this.alerts.create({

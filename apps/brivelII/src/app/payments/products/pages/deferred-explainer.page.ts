@@ -1,8 +1,8 @@
 import { Component, computed, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -17,7 +17,7 @@ import { deferredLimits } from '../products.screens';
   styleUrl: './deferred-explainer.page.css',
 })
 export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
-  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
@@ -25,9 +25,7 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
   readonly forceUserView = input<boolean>();
 
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
-  protected readonly isAdmin = computed(
-    () => !this.forceUserView() && this.administrators.isVoucherAdmin(this.user()),
-  );
+  protected readonly isAdmin = computed(() => !this.forceUserView() && this.rights().clubAdmin);
   protected readonly deferredInfo = computed(() =>
     this.isAdmin() ? (['limits', 'defer', 'reached'] as const) : (['defer', 'reached'] as const),
   );
