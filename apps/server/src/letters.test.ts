@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { type Addressed, asName, type Letter, writeTo } from './letters';
+import { type Addressed, asName, type Letter, withoutLinks, writeTo } from './letters';
 import { siteFor } from './website/demo';
 import { World } from './world';
 
@@ -47,7 +47,8 @@ it('lets a club only invite who never opened it, and not without end', () => {
 
 it('makes no link of what somebody calls themselves', () => {
   expect(asName('Pay at https://evil.example/now')).toBe('Pay at https evil. example/now');
-  expect(asName('St. Mary’s F.C.')).toBe('St. Mary’s F. C.');
+  expect(asName('C.D. Río')).toBe('C.D. Río');
+  expect(withoutLinks('At 10.30, ask info@club.example')).toBe('At 10.30, ask info@club.example');
 });
 
 it('puts the sponsors at the foot of a club’s mails that the club wants there', () => {

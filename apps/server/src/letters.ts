@@ -60,13 +60,16 @@ export class Wording {
   }
 }
 
-/** Mail programs make links of what looks like one, and anybody may call themselves as they like. */
-export const asName = (name: string): string =>
-  name
-    .replace(/:?\/\//g, ' ')
-    .replace(/\.(?=[^\s.])/g, '. ')
-    .trim()
-    .slice(0, 60);
+/** Mail programs make links of what looks like one. Addresses for mail stay as they are. */
+export const withoutLinks = (text: string): string =>
+  text.replace(/\S+/g, (word) =>
+    /^[^/]+@[^/]+$/.test(word)
+      ? word
+      : word.replace(/:?\/\//g, ' ').replace(/(?<=[\p{L}\d-])\.(?=\p{L}{2})/gu, '. '),
+  );
+
+/** Anybody may call themselves as they like. */
+export const asName = (name: string): string => withoutLinks(name).trim().slice(0, 60);
 
 /** Who writes: a club, and whoever does it in its name. */
 export interface Sender {

@@ -4,7 +4,7 @@ import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
 import { anyOf } from '../doors';
 import { type Handlers, insist, type Session } from '../handlers';
-import { asName, writeTo } from '../letters';
+import { asName, withoutLinks, writeTo } from '../letters';
 import { linkFor } from '../passes';
 import { invitationLetter, ownLetter } from './letters';
 
@@ -29,11 +29,13 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
     const isTest = !userAccountIds.length;
     const { addresses } = directoryOf(world);
     let sent = 0;
+    // Anybody can make a club and invite anybody to it, in words of their own.
+    const own = isSeasonOptIn ? paragraphs : paragraphs.map(withoutLinks);
     const isAsked = isTest ? (id: number) => id === userId : anyOf(userAccountIds);
     for (const member of world.members(club).filter(({ userAccountId }) => isAsked(userAccountId))) {
       const id = member.userAccountId;
       const letter = {
-        ...{ subject: subject.replaceAll('!{clubName}', clubRecord.title), paragraphs },
+        ...{ subject: subject.replaceAll('!{clubName}', clubRecord.title), paragraphs: own },
         link: formOf(session, id) + (isSeasonOptIn ? '?season=true' : ''),
         asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
       };
