@@ -1,5 +1,6 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 // What other areas may open here.
@@ -29,8 +30,10 @@ export const teamStatsOptions: Modal<
 > = () => import('./pages/team-stats-options.page').then((m) => m.TeamStatsOptionsComponent);
 
 /** The season of a team, with the figures of its members. */
-export const teamStats: Modal<{ contactLabel: ContactLabel; currentClub: ClubRecord }, void> = () =>
-  import('./pages/team-stats.page').then((m) => m.TeamStatsPage);
+export const teamStats: Modal<
+  { contactLabel: ContactLabel; currentClub: ClubRecord; season?: ClubSeason },
+  void
+> = () => import('./pages/team-stats.page').then((m) => m.TeamStatsPage);
 
 // Pages that also stand on the club's stack, beside the dashboard.
 

@@ -482,6 +482,7 @@ export abstract class Sending extends Messages {
     if (!this.stored.get(conversationId)) {
       const isBroadcast = message.broadcastMessage || message.broadcastConversationMessage;
       if (!isBroadcast || isOwn) await this.wsSyncConversations(true, true);
+      else await this.getConversationWs(conversationId);
       return;
     }
     const known = await this.stored.findMessage(conversationId, conversationMessageId);

@@ -61,7 +61,9 @@ export class CheckInService {
   async doCheckIn(data: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean> {
     const checkInData = data.email === null ? { ...data, email: '' } : data;
     if (loggedIn) {
-      const request = this.wss.request('kestroCheckIn', { checkInData }, { timeLimit: PATIENCE });
+      // What a manager ticks off waits for the network, also over a restart.
+      const patience = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: PATIENCE };
+      const request = this.wss.request('kestroCheckIn', { checkInData }, patience);
       const answer = await told(this.toasts, request);
       return answer && answer.checkIn;
     }

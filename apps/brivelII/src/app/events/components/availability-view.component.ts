@@ -103,8 +103,15 @@ export class AvailabilityViewComponent {
   );
   protected readonly toConfirm = computed(() => {
     const isConfirmed = (this.place()?.acknowledgedSelection ?? -1) > 0;
-    return this.inTeam() && !isConfirmed && !!this.event().publishOptions?.confirmSelection;
+    return this.inTeam() && !isConfirmed && !this.isOver() && !!this.event().publishOptions?.confirmSelection;
   });
+  protected readonly takesNote = computed(
+    () =>
+      !!this.event().publishOptions?.noteOnAvailable &&
+      !!this.answer() &&
+      !this.isOver() &&
+      !this.cancelled(),
+  );
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly needsPayment = computed(
     () => !!this.event().requiresPrepayment && !this.answer() && !this.place()?.paid && !this.isOver(),
@@ -185,6 +192,18 @@ export class AvailabilityViewComponent {
       return;
     }
     await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
+  }
+
+  /** What the manager should know of the answer. */
+  protected async addNote(tap: Event): Promise<void> {
+    keepFromCard(tap);
+    const place = this.place();
+    if (!place) return;
+    const value = place.responseMessage ?? '';
+    const attributes = { maxlength: 200 };
+    const note = await this.alerts.type('event.note', undefined, { value, attributes }, 'Save');
+    if (note === undefined || note.trim() === value) return;
+    await this.events.saveResponseToEvent({ ...place, responseMessage: note.trim() });
   }
 
   protected async confirmSelection(tap: Event): Promise<void> {

@@ -3,13 +3,15 @@ import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-i
 import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import type { PersistedRequest } from '@app/session/data/request-queue';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { combineLatest, map, of, switchMap } from 'rxjs';
+import type { Request } from '@common/wire/wire';
+import { combineLatest, map, of, pairwise, switchMap } from 'rxjs';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
@@ -27,12 +29,33 @@ export interface RegisterRow {
   isSignedOut: boolean;
   /** In lower case, to sort and to search. */
   name: string;
+  /** The mark waits for the network. */
+  isUnsent: boolean;
 }
 
 /** Others hear of several marks at once. */
 const SOON = 1500;
 /** Who taps within this time after another means the same. */
 const AT_ONCE = 2000;
+
+/** At many grounds there is no network. */
+const keep = { persisted: true };
+
+/** The mark that a request on the device will make, by its key. */
+function markIn({ wsSendData }: PersistedRequest): [string, boolean][] {
+  const { method } = wsSendData;
+  if (method === 'kestroCheckIn') {
+    const { checkInData } = wsSendData as unknown as Request<'kestroCheckIn'>;
+    const { managerCheckIn, eventFixtureId, userAccountId } = checkInData;
+    return managerCheckIn ? [[`in_${eventFixtureId}_${userAccountId}`, true]] : [];
+  }
+  if (!['selectForEvent', 'dropFromEvent', 'draftForEvent'].includes(method)) return [];
+  const fields = wsSendData as unknown as Request<'draftForEvent'>;
+  const row = `${fields.eventFixtureId}_${fields.targetUserAccountId}`;
+  return [
+    method === 'draftForEvent' ? [`out_${row}`, !fields.delete] : [`in_${row}`, method === 'selectForEvent'],
+  ];
+}
 
 /** The people of one event, or of several, and who of them is there. Each register has its own. */
 @Injectable()
@@ -68,6 +91,14 @@ export class AttendanceRegisterService {
 
   /** Marks that the server hasn't confirmed yet; they show as if it had. */
   private readonly wanted = signal<ReadonlyMap<string, boolean>>(new Map());
+  private readonly wss = inject(WebsocketService);
+  /** Those that wait on the device, also from before a restart. */
+  private readonly unsent = toSignal(
+    this.wss.persistedQueue.pipe(map((rows) => new Map(rows.flatMap(markIn)))),
+    {
+      initialValue: new Map<string, boolean>(),
+    },
+  );
 
   readonly all = toSignal(
     toObservable(this.ids).pipe(
@@ -89,7 +120,8 @@ export class AttendanceRegisterService {
 
   readonly rows = computed<RegisterRow[]>(() => {
     this.rights.members();
-    const wanted = this.wanted();
+    const unsent = this.unsent();
+    const wanted = new Map([...unsent, ...this.wanted()]);
     return this.all().flatMap((event) => {
       const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
       if (!eventUsersData) return [];
@@ -105,6 +137,7 @@ export class AttendanceRegisterService {
           isPresent: wanted.get(`in_${key}`) ?? this.isThere(event, eventUser),
           isSignedOut: wanted.get(`out_${key}`) ?? isDrafted(eventUser),
           name: this.nameOf(eventUser),
+          isUnsent: unsent.has(`${this.isSignOuts() ? 'out' : 'in'}_${key}`),
         };
       });
     });
@@ -129,7 +162,18 @@ export class AttendanceRegisterService {
   );
 
   constructor() {
-    inject(WebsocketService)
+    this.wss.persistedQueue
+      .pipe(
+        map((rows) => rows.flatMap(markIn).map(([mark]) => mark)),
+        pairwise(),
+        takeUntilDestroyed(),
+      )
+      .subscribe(([before, now]) => {
+        // After a restart nobody waits for its answer any more.
+        const isThere = before.some((mark) => !now.includes(mark) && !this.wanted().has(mark));
+        if (isThere) void Promise.all([this.load(), this.hearOfCheckIns()]);
+      });
+    this.wss
       .pushes('pushEventUpdate')
       .pipe(takeUntilDestroyed())
       .subscribe(({ eventFixture }) => {
@@ -171,12 +215,11 @@ export class AttendanceRegisterService {
     return this.mark(row, isOut ? !row.isSignedOut : !row.isPresent);
   }
 
-  /** Gives the shown people the same mark, one after another. */
-  async markAll(rows: readonly RegisterRow[], isMarked: boolean): Promise<void> {
+  /** Gives the shown people the same mark. */
+  markAll(rows: readonly RegisterRow[], isMarked: boolean): void {
     const isOut = this.isSignOuts();
     for (const row of rows) {
-      if ((isOut ? row.isSignedOut : row.isPresent) === isMarked) continue;
-      if (!(await this.mark(row, isMarked))) return;
+      if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) void this.mark(row, isMarked);
     }
   }
 
@@ -191,13 +234,16 @@ export class AttendanceRegisterService {
     this.wanted.update((marks) => new Map(marks).set(key, isMarked));
     try {
       if (isMatch) return await this.checkIn(row.eventUser);
+      const [event, person] = [eventFixtureId, userAccountId];
       const saved = isOut
-        ? await this.events.draftForEvent(eventFixtureId, userAccountId, !isMarked, false, position)
+        ? this.events.draftForEvent(event, person, !isMarked, false, position, keep)
         : isMarked
-          ? await this.events.selectForEvent(eventFixtureId, userAccountId, false, position)
-          : await this.events.dropFromEvent(eventFixtureId, userAccountId, false);
-      if (saved && isMarked && !isOut && this.doManagerKestro()) await this.checkIn(row.eventUser);
-      return !!saved;
+          ? this.events.selectForEvent(event, person, false, position, keep)
+          : this.events.dropFromEvent(event, person, false, keep);
+      // Both leave at once: without a network nobody knows when the first is answered.
+      const isCheckedIn = isMarked && !isOut && this.doManagerKestro() && this.checkIn(row.eventUser);
+      const [isSaved] = await Promise.all([saved, isCheckedIn]);
+      return !!isSaved;
     } finally {
       this.tellOthers(eventFixtureId);
       this.wanted.update((marks) => {

@@ -4,7 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError } from '@app/session/data/websocket.service';
+import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { isCancelled, sellsPlaces } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -107,8 +107,15 @@ export abstract class EventInvitees extends EventSync {
 
   // Each of these answers with the person's place, or false when the server refused, which the person was told.
 
-  selectForEvent(eventFixtureId: number, targetUserAccountId: number, notifyUser: boolean, position = '') {
-    return this.place('selectForEvent', { eventFixtureId, targetUserAccountId, notifyUser, position });
+  selectForEvent(
+    eventFixtureId: number,
+    targetUserAccountId: number,
+    notifyUser: boolean,
+    position = '',
+    options: RequestOptions = {},
+  ) {
+    const fields = { eventFixtureId, targetUserAccountId, notifyUser, position };
+    return this.place('selectForEvent', fields, options);
   }
 
   draftForEvent(
@@ -117,13 +124,19 @@ export abstract class EventInvitees extends EventSync {
     remove: boolean,
     notifyUser: boolean,
     position = '',
+    options: RequestOptions = {},
   ) {
     const fields = { eventFixtureId, targetUserAccountId, delete: remove, notifyUser, position };
-    return this.place('draftForEvent', fields);
+    return this.place('draftForEvent', fields, options);
   }
 
-  dropFromEvent(eventFixtureId: number, targetUserAccountId: number, notifyUser: boolean) {
-    return this.place('dropFromEvent', { eventFixtureId, targetUserAccountId, notifyUser });
+  dropFromEvent(
+    eventFixtureId: number,
+    targetUserAccountId: number,
+    notifyUser: boolean,
+    options: RequestOptions = {},
+  ) {
+    return this.place('dropFromEvent', { eventFixtureId, targetUserAccountId, notifyUser }, options);
   }
 
   setEventUserType(eventFixtureId: number, targetUserAccountId: number, fields: EventRoleFields) {
@@ -291,8 +304,12 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  private async place<M extends PlaceMethod>(method: M, fields: Request<M>): Promise<EventUser | false> {
-    const answer = await told(this.toasts, this.wss.request(method, fields));
+  private async place<M extends PlaceMethod>(
+    method: M,
+    fields: Request<M>,
+    options?: RequestOptions,
+  ): Promise<EventUser | false> {
+    const answer = await told(this.toasts, this.wss.request(method, fields, options));
     if (!answer) return false;
     const { eventUser } = answer as unknown as { eventUser: EventUser };
     if (method === 'removeEventFixtureUser') await this.removeUser(fields as EventUserRequest);

@@ -58,11 +58,17 @@ it('asks for half a year at first, and after a restart for what changed', async 
   expect(titles((await open(soon)).events)).toEqual(titles(service.events));
   expect(soon.asked('syncEvents')).toEqual([]);
 
+  // What comes next may have moved while the app was closed.
+  expect(soon.asked('getEventFixture').length).toBeGreaterThan(0);
+
+  const newest = Math.max(...service.events.map(({ editedDate }) => editedDate));
+  const asked = ({ asked }: typeof soon) => asked('syncEvents').map(({ fields }) => fields['syncTimestamp']);
+  await vi.advanceTimersByTimeAsync(6 * MINUTE);
+  expect(asked(soon)).toEqual([newest]);
   await vi.advanceTimersByTimeAsync(6 * MINUTE);
   const later = await signIn(manager, { world, store });
   await open(later);
-  const newest = Math.max(...service.events.map(({ editedDate }) => editedDate));
-  expect(later.asked('syncEvents').map(({ fields }) => fields['syncTimestamp'])).toEqual([newest]);
+  expect(asked(later)).toEqual([newest]);
 });
 
 it('misses no change that happened before one which came by itself', async () => {

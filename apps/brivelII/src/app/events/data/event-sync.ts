@@ -33,6 +33,7 @@ import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
 import { REACH } from './reach';
 import { type Merge, StoredEventsService } from './stored-events.service';
+import { NEAR } from './upcoming';
 
 /** What is younger than this needs no sync when a club opens. */
 const FRESH = 300_000;
@@ -216,18 +217,28 @@ export abstract class EventSync {
     this.loaded.next(true);
     const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
     const isFresh = this.stored.list.length && last && Date.now() - last < FRESH;
-    if (!isFresh) await this.wsEventFixtures();
+    if (!isFresh) return void (await this.wsEventFixtures());
+    // A match may have moved since: what home shows is asked for by itself, and all else when its time has come.
+    const near = this.coming().filter(({ startDate }) => startDate < Date.now() + (NEAR + 1) * DAY);
+    setTimeout(() => this.quietly(this.wsEventFixtures()), last + FRESH - Date.now());
+    await Promise.all(near.map(({ eventFixtureId }) => this.getEventFixture(eventFixtureId)));
+  }
+
+  /** Of the family, the next ones. */
+  private coming(): EventFixture[] {
+    return this.stored.list
+      .filter(
+        (event) =>
+          (event.eventUsersData || event.eventUserStatus) &&
+          isLiveEvent(event) &&
+          event.startDate > Date.now() - DAY,
+      )
+      .slice(0, SOON);
   }
 
   /** An answer changes no event, so what others answered meanwhile comes with no sync. */
   private refreshPeople(): void {
-    const coming = this.stored.list.filter(
-      (event) =>
-        (event.eventUsersData || event.eventUserStatus) &&
-        isLiveEvent(event) &&
-        event.startDate > Date.now() - DAY,
-    );
-    for (const { eventFixtureId } of coming.slice(0, SOON)) this.getEventUserStats(eventFixtureId, true);
+    for (const { eventFixtureId } of this.coming()) this.getEventUserStats(eventFixtureId, true);
   }
 
   private start(time?: number, whole = false): Promise<boolean> {

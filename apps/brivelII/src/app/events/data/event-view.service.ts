@@ -143,7 +143,12 @@ export class EventViewService {
     });
     effect(() => {
       const id = found();
-      if (id) untracked(() => void this.askWho(id, false, true));
+      if (!id) return;
+      untracked(() => {
+        void this.askWho(id, false, true);
+        // What the device keeps may be some minutes old.
+        void this.events.getEventFixture(id);
+      });
     });
   }
 

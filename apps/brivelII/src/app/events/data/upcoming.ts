@@ -1,4 +1,4 @@
-import { isCancelled, isSelected, startOf } from '@common/events';
+import { hasStarted, isCancelled, isSelected, startOf } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -65,6 +65,7 @@ export function familyEvent(event: EventFixture, people: Person[]): FamilyEvent 
     .map((person) => ({ person, place: places.get(person.userAccountId) }))
     .filter(({ place }) => place || !eventUsersData);
   const toConfirm = (place?: EventUser) =>
+    !hasStarted(event) &&
     isSelected(place) &&
     !!event.publishOptions?.confirmSelection &&
     !((place?.acknowledgedSelection ?? -1) > 0);

@@ -24,7 +24,6 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
-import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -84,7 +83,6 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly money = inject(MoneyService);
-  private readonly offline = inject(OfflineCheckService);
   private readonly settlement = inject(SettlementService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
@@ -201,11 +199,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   });
 
   protected readonly toggleAll = new Task(async () => {
-    if ((await this.offline.checkNow()).offline) return;
     const { doManagerKestro, markAll, shown } = this.register;
     const isMarked = !this.isAllMarked();
     if ((this.isMatch() || doManagerKestro()) && isMarked && !(await this.confirmCheckIns())) return;
-    await markAll.call(this.register, shown(), isMarked);
+    markAll.call(this.register, shown(), isMarked);
   });
 
   private secondLook?: ReturnType<typeof setTimeout>;
@@ -425,7 +422,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await alert.present();
     const { role } = await alert.onDidDismiss();
     if (role === 'extras') await this.reviewExtras();
-    if (role === 'set') await register.markAll(here, true);
+    if (role === 'set') register.markAll(here, true);
   }
 
   private async reviewExtras(): Promise<void> {

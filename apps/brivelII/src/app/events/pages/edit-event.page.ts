@@ -274,7 +274,11 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected updateTime(field: EventTime, text: string): void {
     const time = timeOnDay(this.event()?.startDate ?? 0, text, this.dates);
-    if (time !== undefined) this.change({ [field]: time });
+    if (time === undefined) return;
+    const { matchTime = -1, meetTime = -1 } = this.event() ?? {};
+    // People meet as long before it as they would have.
+    const isKept = field === 'matchTime' && matchTime > 0 && meetTime > 0;
+    this.change({ [field]: time, ...(isKept && { meetTime: time - (matchTime - meetTime) }) });
   }
 
   protected clearTime(field: EventTime): void {

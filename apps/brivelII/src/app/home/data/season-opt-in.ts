@@ -16,9 +16,12 @@ export function membersToAsk(people: Person[], { registrationSettings }: ClubRec
 export function withoutAnswer(people: Person[], club: ClubRecord): Person[] {
   const season = club.requireOptInSeasonId ?? 0;
   if (season <= 0) return [];
-  return membersToAsk(people, club).filter(
-    ({ address }) => address?.requireOptInSeasonId !== season && address?.optedOutSeasonId !== season,
-  );
+  return membersToAsk(people, club).filter(({ address }) => !answerGiven(address, season));
+}
+
+export function answerGiven(address: Person['address'], season: number): OptIn {
+  if (address?.requireOptInSeasonId === season) return 'in';
+  return address?.optedOutSeasonId === season ? 'out' : '';
 }
 
 export function answerFields(answer: OptIn, season: number): Partial<ContactAddress> {

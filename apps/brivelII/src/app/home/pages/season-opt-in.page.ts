@@ -9,7 +9,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Person } from '../data/family.service';
-import { answerFields, type OptIn } from '../data/season-opt-in';
+import { answerFields, answerGiven, type OptIn } from '../data/season-opt-in';
 
 /** Asks a person, for themselves and their dependants, who is a member this season. */
 @Component({
@@ -37,8 +37,18 @@ export class SeasonOptInModalComponent extends ModalScreen<void> {
       { heading: 'seasonOptIn.dependants', people: people.filter((person) => !isMe(person)) },
     ].filter((group) => group.people.length);
   });
+  /** What each of them has said before, as when a second child was let in since. */
+  private readonly given = computed(() => {
+    const season = this.currentClub().requireOptInSeasonId ?? 0;
+    return Object.fromEntries(
+      this.peopleNeedingOptIn().map(({ userAccountId, address }) => [
+        userAccountId,
+        answerGiven(address, season),
+      ]),
+    );
+  });
   protected readonly allAnswered = computed(() =>
-    this.peopleNeedingOptIn().every(({ userAccountId }) => this.answers()[userAccountId]),
+    this.peopleNeedingOptIn().every(({ userAccountId }) => this.answerOf(userAccountId)),
   );
 
   protected readonly save = new Task(async () => {
@@ -63,7 +73,7 @@ export class SeasonOptInModalComponent extends ModalScreen<void> {
   }
 
   protected answerOf(userAccountId: number): OptIn {
-    return this.answers()[userAccountId] ?? '';
+    return this.answers()[userAccountId] ?? this.given()[userAccountId] ?? '';
   }
 
   /** A second tap takes the answer back. */

@@ -12,6 +12,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -28,6 +29,7 @@ import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { isLiveEvent } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { mailNameOf } from '@common/mail-name';
 import { fullName } from '@common/members';
@@ -60,6 +62,8 @@ const kinds = [
   'displayManagement',
   'openGroup',
 ] as const;
+/** How far ahead clubs plan. */
+const YEAR = 366 * 86_400_000;
 const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
 
 /** A team, group or section of the club: what it is called, where it belongs, and what it is for. */
@@ -72,6 +76,7 @@ const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as
 export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
+  private readonly events = inject(EventFixtureService);
   private readonly edited = inject(EditTeamsService);
   private readonly info = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
@@ -219,8 +224,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const label = this.viewContactLabel();
     const teamName = label?.name ?? '';
     const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
-    const question = text('deleteQuestion', { teamName });
-    if (!(await this.alerts.confirm('clubTools.team.delete', question, 'Delete'))) return;
+    const count = await this.plannedAlone();
+    const question = [text('deleteQuestion', { teamName }), count && text('deletesEvents', { count })];
+    if (!(await this.alerts.confirm('clubTools.team.delete', question.filter(Boolean).join(' '), 'Delete')))
+      return;
     const labels = await firstKnown(this.labels.currentContactLabels);
     const members = await this.loader.withLoader(() => this.utils.checkEmpty(this.id(), labels));
     // Nobody may fall out of the club because the list of its members was missing.
@@ -233,6 +240,15 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     void this.toasts.presentToast(text('deleted', { teamName }));
     await this.leave();
   });
+
+  /** Coming events that are for this team only: they end with it. */
+  private async plannedAlone(): Promise<number> {
+    const [now, id] = [Date.now(), this.id()];
+    const events = await this.events.findClubEvents(now, now + YEAR, [], [id]);
+    return (events || []).filter(
+      (event) => isLiveEvent(event) && event.contactLabelIds.every((other) => other === id),
+    ).length;
+  }
 
   /** Who would be on no team any more. Two are named. */
   private nobodyElse(members: readonly Contact[]): string {

@@ -130,4 +130,9 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
       ? seasons[0]
       : seasons.find(({ clubSeasonId }) => clubSeasonId === this.chosen()[key]);
   }
+
+  /** Who closes it after the seasons have changed needs them afresh, too. */
+  protected override leftWith() {
+    return this.productConflicts() ? 'reload' : undefined;
+  }
 }

@@ -79,6 +79,7 @@ export const queueRules = {
   wordsOf: {
     answerRegistrationOption: ({ registrationOption }) =>
       (registrationOption as { title?: string } | undefined)?.title,
+    kestroCheckIn: ({ checkInData }) => (checkInData as { name?: string } | undefined)?.name,
     postComment: ({ comment }) => comment,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 

@@ -66,6 +66,8 @@ export class CropSurfaceComponent {
   readonly round = input(false);
   /** The picture may be smaller than the frame. */
   readonly loose = input(false);
+  /** It begins with all of the picture. */
+  readonly whole = input(false);
   readonly ready = output();
   readonly failed = output();
 
@@ -86,6 +88,7 @@ export class CropSurfaceComponent {
         this.size() ?? { width: 1, height: 1 },
         { width: this.width(), height: this.height() },
         this.loose(),
+        this.whole(),
       ),
   );
   private readonly view = linkedSignal<Crop, CropView>({

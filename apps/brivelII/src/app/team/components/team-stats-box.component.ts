@@ -16,6 +16,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { columnsOf, type CompType, isCricket, type StatType } from '../data/season-stats';
@@ -43,7 +44,9 @@ export class TeamStatsBoxComponent {
   readonly isManager = input(false, { transform: booleanAttribute });
   readonly fullStats = input(false, { transform: booleanAttribute });
   /** Asks for the whole page. */
-  readonly openStats = output<true>();
+  readonly openStats = output<ClubSeason | undefined>();
+  /** The season to begin with, where one was chosen before. */
+  readonly startSeason = input<ClubSeason>();
 
   protected readonly isCricket = computed(() => isCricket(this.stats.sportCodeId()));
   protected readonly columns = computed(() => columnsOf(this.stats.sportCodeId(), this.stats.statType()));
@@ -56,6 +59,12 @@ export class TeamStatsBoxComponent {
       // Newer records of the page's team leave the one that was chosen for an earlier season.
       id();
       this.stats.team.set(untracked(this.contactLabel));
+    });
+    effect(() => {
+      const season = this.startSeason();
+      if (!season) return;
+      this.season.season.set(season);
+      untracked(() => void this.findTeam());
     });
     effect(() => {
       if (this.fullStats()) this.stats.playerDetail.set(true);

@@ -128,7 +128,8 @@ export class SeasonPeriodService {
       this.products.getLatestClubSeason(),
       this.products.getAllClubSeasons({ remembered: true, emptyOffline: true }),
     ]);
-    this.season.set(latest || undefined);
+    // Or the one that was chosen already.
+    this.season.update((chosen) => chosen ?? (latest || undefined));
     this.seasons.set(all || []);
     this.isKnown.set(true);
   }

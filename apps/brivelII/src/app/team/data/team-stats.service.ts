@@ -7,7 +7,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { stable } from '@app/shared/stable';
-import { calcSportCode } from '@common/events';
+import { calcSportCode, isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import { SeasonPeriodService } from './season-period.service';
@@ -82,11 +82,11 @@ export class TeamStatsService {
       return { team, matches, sportCodeId, statType };
     }),
     loader: async ({ params: { team, matches, sportCodeId, statType } }): Promise<MemberRow[]> => {
-      const members = await this.players(team);
       const ids = matches.map(({ eventFixtureId }) => eventFixtureId);
       // What can't be had leaves its columns at nothing.
       const none = new Map<number, EventUser[]>();
       const invited = ids.length ? await this.events.getEventFixturesUsers(ids).catch(() => none) : none;
+      const members = await this.players(team, [...invited.values()].flat());
       const rows = memberRows(members, matches, invited, sportCodeId);
       if (!isCricket(sportCodeId)) return rows;
       const scored = await this.cricket.totalPlayerStatsWithOrginal(
@@ -102,12 +102,17 @@ export class TeamStatsService {
   });
   readonly teamMembers = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
 
-  /** Who plays there. */
-  private async players(team: ContactLabel): Promise<Contact[]> {
+  /** Who plays there, and who was picked for a match without being on the team. */
+  private async players(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
     await this.book.whole();
     const contacts = this.book.getViewAddressBook();
+    const picked = new Set(invited.filter(isSelected).map(({ userAccountId }) => userAccountId));
     return this.people.sortContacts(
-      contacts.filter((contact) => placesOn(contact, team).some(({ clubRole }) => clubRole.isPlayer)),
+      contacts.filter(
+        (contact) =>
+          picked.has(contact.userAccountId) ||
+          placesOn(contact, team).some(({ clubRole }) => clubRole.isPlayer),
+      ),
     );
   }
 }

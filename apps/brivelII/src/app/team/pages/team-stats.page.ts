@@ -4,6 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -45,7 +46,7 @@ import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
       </ion-toolbar>
     </ion-header>
     <ion-content>
-      <app-team-stats-box fullStats [contactLabel]="contactLabel()" />
+      <app-team-stats-box fullStats [contactLabel]="contactLabel()" [startSeason]="season()" />
     </ion-content>
   `,
   styles: `
@@ -59,6 +60,7 @@ export class TeamStatsPage extends ModalScreen<void> {
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly currentClub = input.required<ClubRecord>();
+  readonly season = input<ClubSeason>();
 
   protected readonly box = viewChild(TeamStatsBoxComponent);
 

@@ -44,6 +44,7 @@ import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -284,8 +285,8 @@ export class TeamPage extends ModalScreen<void> {
     if (contacts.length) await this.groups.add(contacts, label.contactLabelId, picked?.roleName);
   }
 
-  protected async openStats(contactLabel: ContactLabel): Promise<void> {
-    const inputs = { contactLabel, currentClub: this.club() };
+  protected async openStats(contactLabel: ContactLabel, season?: ClubSeason): Promise<void> {
+    const inputs = { contactLabel, currentClub: this.club(), season };
     if (!(await this.stackPages.push(teamStats, inputs))) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
     }

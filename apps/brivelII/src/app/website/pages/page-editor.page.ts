@@ -557,7 +557,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   private async publish(page: SitePage, isQuiet: boolean): Promise<void> {
     const isPublic = this.visible() === 'public';
-    if (isPublic || this.wasPublic) await this.publishing.publishRelative(page, !isPublic, isQuiet);
+    if (!isPublic && !this.wasPublic) return;
+    await this.publishing.publishRelative(page, !isPublic, isQuiet);
+    // The event's own page names the report only once that can be read.
+    const event = this.eventId();
+    if (event) await this.events.publishFixture(event);
   }
 
   /** As the server has it: others may have changed it while the report was written. */

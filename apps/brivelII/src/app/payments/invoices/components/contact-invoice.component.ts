@@ -97,6 +97,17 @@ export class ContactInvoiceComponent {
       this.invoice().season ??
       this.clubSeasons().find(({ clubSeasonId }) => clubSeasonId === this.invoice().clubSeasonId),
   );
+  /** Last season's membership has the same name as this one's. */
+  protected readonly isOfOtherSeason = computed(() => {
+    const { startTimestamp = 0, endTimestamp = -1 } = this.season() ?? {};
+    const now = Date.now();
+    return startTimestamp > now || (endTimestamp > 0 && endTimestamp < now);
+  });
+  protected readonly dayFormat = computed(() =>
+    new Date(this.invoice().paymentDueTimestamp).getFullYear() === new Date().getFullYear()
+      ? 'd MMM'
+      : 'd MMM yyyy',
+  );
   protected readonly isWorking = computed(
     () => this.pay.running() || !!this.invoice().inProgress || this.options.isWorking(this.invoice()),
   );

@@ -74,14 +74,12 @@ export class MembershipsTableService {
   /** Of the season shown. */
   readonly labels = computed(() => {
     const season = this.season();
-    const ofSeason = (this.allLabels() ?? []).filter(
-      (label) =>
-        isLive(label) &&
-        (season && isArchived(season) && label.archiveSeasonId
-          ? label.archiveSeasonId === season.clubSeasonId
-          : isCurrent(label)),
+    const live = (this.allLabels() ?? []).filter(isLive);
+    const kept = live.filter(
+      ({ archiveSeasonId }) => season && isArchived(season) && archiveSeasonId === season.clubSeasonId,
     );
-    return labelsById(ofSeason);
+    // Seasons that were archived long ago have kept no teams.
+    return labelsById(kept.length ? kept : live.filter(isCurrent));
   });
 
   /** Everybody in the club, also those who left; undefined while they load. */
@@ -99,7 +97,12 @@ export class MembershipsTableService {
     params: stable(() => this.club().club || undefined),
     loader: () => this.cps.getAllClubSeasons({ remembered: true }),
   });
-  readonly seasons = computed(() => (this.seasonList.hasValue() && this.seasonList.value()) || []);
+  /** The latest first. */
+  readonly seasons = computed(() =>
+    [...((this.seasonList.hasValue() && this.seasonList.value()) || [])].sort(
+      (one, other) => other.startTimestamp - one.startTimestamp,
+    ),
+  );
   readonly season = signal<ClubSeason | undefined>(undefined);
   private readonly report = signal<Invoice[] | undefined>(undefined);
   readonly hasFailed = signal(false);

@@ -28,7 +28,7 @@ it('mirrors what is seen, also of a turned picture, and comes back after four tu
 });
 
 it('shows a logo whole at first, and lets it be smaller than its frame', () => {
-  const loose = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 300 }, true);
+  const loose = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 300 }, true, true);
   expect(loose.start().zoom).toBe(0.5);
   expect(loose.zoomTo(loose.start(), 0.01).zoom).toBe(0.2);
 });

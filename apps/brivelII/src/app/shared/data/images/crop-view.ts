@@ -26,15 +26,17 @@ export class Crop {
     readonly picture: Size,
     readonly frame: Size,
     readonly loose = false,
+    /** Begins with all of the picture. */
+    readonly whole = false,
   ) {}
 
   get smallestZoom(): number {
     return this.loose ? 0.2 : 1;
   }
 
-  /** The whole picture where it may be smaller than the frame, else as much as fits. */
+  /** A logo begins whole; a photo fills its frame, and may be made smaller. */
   start(): CropView {
-    if (!this.loose) return startView;
+    if (!this.loose || !this.whole) return startView;
     const { width, height } = this.lying(startView);
     const { frame } = this;
     const whole = Math.min(frame.width / width, frame.height / height);

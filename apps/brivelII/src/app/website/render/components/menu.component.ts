@@ -1,10 +1,12 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { smallPicture } from '@app/platform/data/addresses';
 import type { MenuItem, SiteMenu } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
 import { loaded } from '../loaded';
+import { withTeamsOfToday } from '../menu-teams';
 import { linkAddress, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -107,6 +109,7 @@ import { SiteWordPipe } from '../site-word.pipe';
 })
 export class MenuComponent extends SitePartComponent {
   private readonly draft = inject(SiteDraftService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
 
@@ -128,7 +131,9 @@ export class MenuComponent extends SitePartComponent {
   protected readonly address = linkAddress;
 
   override async gather(): Promise<void> {
-    this.menu.set(this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu')));
+    const menu = this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu'));
+    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    this.menu.set(menu && { ...menu, mainMenu: withTeamsOfToday(menu.mainMenu, labels) });
   }
 
   /** What holds other entries only opens them. */

@@ -1,0 +1,21 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import type { MenuItem } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { withTeamsOfToday } from './menu-teams';
+
+const label = (contactLabelId: number, name: string, more: Partial<ContactLabel> = {}) =>
+  ({ contactLabelId, name, deletedDate: -1, archiveSeasonId: 0, ...more }) as ContactLabel;
+const entry = (anchorText: string, contactLabelId?: number) =>
+  ({ anchorText, pageData: contactLabelId ? { contactLabelId } : null }) as MenuItem;
+
+it('follows teams that were renamed, and leaves out those that have ended', () => {
+  const labels = [
+    label(1, 'Under 13 Otters'),
+    label(2, 'Veterans', { deletedDate: 5 }),
+    label(3, 'Under 12 Otters', { archiveSeasonId: 9, newSeasonId: 1 }),
+  ];
+  const teams = { ...entry('Teams'), subMenuItems: [entry('Under 12 Otters', 1), entry('Veterans', 2)] };
+  const menu = withTeamsOfToday([entry('News'), teams, entry('Our otters', 1)], labels);
+  expect(menu.map(({ anchorText }) => anchorText)).toEqual(['News', 'Teams', 'Our otters']);
+  expect(menu[1]?.subMenuItems?.map(({ anchorText }) => anchorText)).toEqual(['Under 13 Otters']);
+});
