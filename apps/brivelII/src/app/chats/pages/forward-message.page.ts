@@ -433,16 +433,13 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private async offerSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
     const below = this.labelService.findSubLabels(contactLabelId).filter(isLive);
     if (!below.length) return;
-    const alert = await this.alerts.create({
-      header: 'recipients.subGroups',
-      message: 'recipients.subGroupsExplain',
-      buttons: [
-        { text: 'recipients.no', role: 'cancel' },
-        { text: 'recipients.yes', role: 'yes' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'yes') return;
+    const isSure = await this.alerts.confirm(
+      'recipients.subGroups',
+      'recipients.subGroupsExplain',
+      'recipients.yes',
+      'recipients.no',
+    );
+    if (!isSure) return;
     const added = below.filter((label) => !this.chosen().has(keyOfRecipient(label)));
     this.recipients.update((recipients) => [...recipients, ...added]);
   }

@@ -274,17 +274,12 @@ export class AvailabilityViewComponent {
   private async asksToChange(): Promise<boolean> {
     const text = 'event.doYouWantToChange';
     const { firstName: name } = this.contact();
-    const alert = await this.alerts.create({
-      header: this.isMe()
-        ? `${text}.${this.event().eventType}`
-        : this.language.text(`${text}.other`, { name }),
-      buttons: [
-        { text: `${text}.no`, role: 'cancel' },
-        { text: `${text}.yes`, role: 'yes' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'yes';
+    return this.alerts.confirm(
+      this.isMe() ? `${text}.${this.event().eventType}` : this.language.text(`${text}.other`, { name }),
+      undefined,
+      `${text}.yes`,
+      `${text}.no`,
+    );
   }
 
   /** Its day has passed in the club's zone. */

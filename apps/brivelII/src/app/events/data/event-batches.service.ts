@@ -42,18 +42,15 @@ export class EventBatchesService {
     left: (dates: number[]) => void = () => undefined,
   ): Promise<BatchResult> {
     const { dates = [], eventType, finalPromptDuration } = event;
-    const alert = await this.alerts.create({
-      header: this.language.text(`events.newEvent.multipleFixtures.createMultiple.${eventType}`, {
+    const isSure = await this.alerts.confirm(
+      this.language.text(`events.newEvent.multipleFixtures.createMultiple.${eventType}`, {
         count: dates.length,
       }),
-      backdropDismiss: false,
-      buttons: [
-        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
-        { text: 'events.newEvent.multipleFixtures.yes', role: 'yes' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'yes') return undefined;
+      undefined,
+      'events.newEvent.multipleFixtures.yes',
+      'events.newEvent.multipleFixtures.no',
+    );
+    if (!isSure) return undefined;
     if (!(await this.remindersAreFine(dates[0], finalPromptDuration))) return 'settings';
     let count = 0;
     const made = await this.doCreate(
@@ -184,16 +181,11 @@ export class EventBatchesService {
   private async remindersAreFine(start = 0, duration: number | null = 0): Promise<boolean> {
     const due = start - (duration ?? 0);
     if (!((duration ?? 0) > 0) || due <= 0 || due > Date.now()) return true;
-    const alert = await this.alerts.create({
-      header: 'events.newEvent.multipleFixtures.prompts',
-      message: 'events.newEvent.multipleFixtures.promptsQuery',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'events.newEvent.multipleFixtures.cancel', role: 'cancel' },
-        { text: 'events.newEvent.multipleFixtures.continue', role: 'continue' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'continue';
+    return this.alerts.confirm(
+      'events.newEvent.multipleFixtures.prompts',
+      'events.newEvent.multipleFixtures.promptsQuery',
+      'events.newEvent.multipleFixtures.continue',
+      'events.newEvent.multipleFixtures.cancel',
+    );
   }
 }

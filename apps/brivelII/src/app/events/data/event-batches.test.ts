@@ -13,8 +13,7 @@ it('hands back the dates that are still without an event when a series breaks of
   const device = await signIn('Maëlle Kowalczyk');
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
-  const yes = { present: async () => undefined, onDidDismiss: async () => ({ role: 'yes' }) };
-  vi.spyOn(TestBed.inject(AlertsService), 'create').mockResolvedValue(yes as never);
+  vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   // It shows how far it is in a modal, which needs a page.
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
     for (const item of items) await work(item);

@@ -125,17 +125,13 @@ export class EventSelectionService {
   async remove({ eventUser }: InviteeRow): Promise<void> {
     const { eventFixtureId, userAccountId } = eventUser;
     const isMatch = this.view.event()?.eventType === 'Fixture';
-    const alert = await this.alerts.create({
-      header: isMatch ? 'events.detail.removePlayer' : 'events.detail.uninviteHeading',
-      message: this.language.text('events.detail.uninvite', { user: nameOf(eventUser) }),
-      buttons: [
-        { text: 'events.detail.no', role: 'cancel' },
-        { text: 'events.detail.yes', role: 'yes' },
-      ],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'yes') return;
+    const isSure = await this.alerts.confirm(
+      isMatch ? 'events.detail.removePlayer' : 'events.detail.uninviteHeading',
+      this.language.text('events.detail.uninvite', { user: nameOf(eventUser) }),
+      'events.detail.yes',
+      'events.detail.no',
+    );
+    if (!isSure) return;
     await this.work(userAccountId, () => this.events.removeEventFixtureUser(eventFixtureId, userAccountId));
   }
 

@@ -26,16 +26,13 @@ export class TeamsheetService {
     const counts = { selectedCount: team.filter(isPlayer).length, draftCount: team.filter(isDraft).length };
     const first = this.language.text('events.detail.setTeamsheetLiveMessage', counts);
     const isHidden = !!event.publishOptions?.draftEvent;
-    const ask = await this.alerts.create({
-      header: 'events.detail.setTeamsheetLiveQuery',
-      message: isHidden ? `${first} ${this.language.text('events.detail.draftEventVisible')}` : first,
-      buttons: [
-        { text: 'events.detail.no', role: 'cancel' },
-        { text: 'events.detail.yes', role: 'yes' },
-      ],
-    });
-    await ask.present();
-    if ((await ask.onDidDismiss()).role !== 'yes') return undefined;
+    const isSure = await this.alerts.confirm(
+      'events.detail.setTeamsheetLiveQuery',
+      isHidden ? `${first} ${this.language.text('events.detail.draftEventVisible')}` : first,
+      'events.detail.yes',
+      'events.detail.no',
+    );
+    if (!isSure) return undefined;
     const how = await this.alerts.create({
       header: 'events.detail.settingTeamsheetLive',
       message: this.language.text('events.detail.setLiveNotificationMessage', counts),

@@ -294,31 +294,19 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   }
 
   private async noConcessions(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: `events.assignMatchFees.noConcessions.${this.event()?.eventType}`,
-      buttons: [
-        { text: 'clubProducts.cancel', role: 'cancel' },
-        { text: 'clubProducts.showMeAdmins', role: 'admins' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'admins') return;
+    const isSure = await this.alerts.confirm(
+      `events.assignMatchFees.noConcessions.${this.event()?.eventType}`,
+      undefined,
+      'clubProducts.showMeAdmins',
+      'clubProducts.cancel',
+    );
+    if (!isSure) return;
     await this.close();
     await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
   private async ask(header: string, message?: string): Promise<boolean> {
-    const alert = await this.alerts.create({
-      header,
-      message,
-      backdropDismiss: false,
-      buttons: [
-        { text: 'events.assignMatchFees.no', role: 'cancel' },
-        { text: 'events.assignMatchFees.yes', role: 'yes' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'yes';
+    return this.alerts.confirm(header, message, 'events.assignMatchFees.yes', 'events.assignMatchFees.no');
   }
 
   private async tell(header: string, message: string): Promise<void> {

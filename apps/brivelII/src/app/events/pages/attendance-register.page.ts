@@ -261,16 +261,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const people = this.withoutTicket();
     const eventFixtureId = this.ticketed();
     if (!people.length || !eventFixtureId) return false;
-    const alert = await this.alerts.create({
-      header: 'events.attendance.missingTickets',
-      message: this.language.text('events.attendance.missingTicketMesssage', { noOfTickets: people.length }),
-      buttons: [
-        { text: 'events.attendance.notNow', role: 'cancel' },
-        { text: 'events.attendance.ok', role: 'assign' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'assign') return false;
+    const isSure = await this.alerts.confirm(
+      'events.attendance.missingTickets',
+      this.language.text('events.attendance.missingTicketMesssage', { noOfTickets: people.length }),
+      'events.attendance.ok',
+      'events.attendance.notNow',
+    );
+    if (!isSure) return false;
     await this.fees.charge(eventFixtureId, { people });
     await this.events.checkPaymentData({ eventFixtureId }, true);
     return true;

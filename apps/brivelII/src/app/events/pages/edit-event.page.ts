@@ -440,17 +440,12 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected override async mayLeave(): Promise<boolean> {
     if (!Object.keys(this.edits()).length) return true;
-    const alert = await this.alerts.create({
-      header: 'events.editEvent.unsavedChanges',
-      message: 'events.editEvent.areYouSure',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
-        { text: 'events.newEvent.multipleFixtures.yes', role: 'leave' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'leave';
+    return this.alerts.confirm(
+      'events.editEvent.unsavedChanges',
+      'events.editEvent.areYouSure',
+      'events.newEvent.multipleFixtures.yes',
+      'events.newEvent.multipleFixtures.no',
+    );
   }
 
   /** Loads what the form tells of the event, and does what it was opened for. */
@@ -567,17 +562,13 @@ export class EditEventComponent extends ModalScreen<void> {
     if (!event) return;
     const { eventType, title, startDate } = event;
     const message = eventType === 'Fixture' ? title : this.dates.toFormat(startDate, 'DDDD');
-    const alert = await this.alerts.create({
-      header: `events.editEvent.restore${eventType}`,
+    const isSure = await this.alerts.confirm(
+      `events.editEvent.restore${eventType}`,
       message,
-      backdropDismiss: false,
-      buttons: [
-        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
-        { text: 'events.newEvent.multipleFixtures.yes', role: 'yes' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'yes') return;
+      'events.newEvent.multipleFixtures.yes',
+      'events.newEvent.multipleFixtures.no',
+    );
+    if (!isSure) return;
     if (await this.loader.withLoader(() => this.changes.reinstate(event))) {
       void this.toasts.presentToast(`events.editEvent.${eventType}Restored`);
       await this.close();

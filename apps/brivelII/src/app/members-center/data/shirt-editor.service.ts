@@ -71,16 +71,13 @@ export class ShirtEditorService {
 
   async editShirtModeCancel(): Promise<void> {
     if (this.membersChanges()) {
-      const alert = await this.alerts.create({
-        header: 'membersCenter.shirts.unsaved',
-        message: 'membersCenter.shirts.unsavedText',
-        buttons: [
-          { text: 'No', role: 'cancel' },
-          { text: 'Yes', role: 'leave' },
-        ],
-      });
-      await alert.present();
-      if ((await alert.onDidDismiss()).role !== 'leave') return;
+      const isSure = await this.alerts.confirm(
+        'membersCenter.shirts.unsaved',
+        'membersCenter.shirts.unsavedText',
+        'Yes',
+        'No',
+      );
+      if (!isSure) return;
     }
     this.typed.set(new Map());
     this.mode.set(undefined);

@@ -147,15 +147,13 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   async deletePostMessage({ newsfeedPostId }: NewsfeedPost): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'home.newsfeed.deleteAreYouSure',
-      buttons: [
-        { text: 'home.newsfeed.deleteNo', role: 'cancel' },
-        { text: 'home.newsfeed.deleteYes', role: 'delete' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'delete') return;
+    const isSure = await this.alerts.confirm(
+      'home.newsfeed.deleteAreYouSure',
+      undefined,
+      'home.newsfeed.deleteYes',
+      'home.newsfeed.deleteNo',
+    );
+    if (!isSure) return;
     const done = await this.loader.withLoader(() => this.deletePost(newsfeedPostId));
     if (done) await (await this.modals.getTop())?.dismiss();
   }

@@ -74,7 +74,7 @@ export class AlertsService {
   }
 
   /** Asks a yes-or-no question and waits for the answer. */
-  async confirm(header: string, message: string | Markup, yes = 'Okay', no = 'Cancel'): Promise<boolean> {
+  async confirm(header: string, message?: string | Markup, yes = 'Okay', no = 'Cancel'): Promise<boolean> {
     const alert = await this.create({
       header,
       message,

@@ -87,16 +87,14 @@ export class VerifyNumberComponent implements OnInit {
   protected async requestLocation(): Promise<void> {
     if (this.platform.name !== 'ios') {
       const text = (part: number) => this.language.text(`validate.locationExplain${part}`);
-      const alert = await this.alerts.create({
-        header: text(1),
-        message: markup`<p>${text(2)}</p><p>${text(3)}</p><p>${text(4)}</p>`,
-        buttons: [
-          { text: 'No', role: 'cancel' },
-          { text: 'Yes', role: 'go' },
-        ],
-      });
-      await alert.present();
-      if ((await alert.onDidDismiss()).role !== 'go') {
+      if (
+        !(await this.alerts.confirm(
+          text(1),
+          markup`<p>${text(2)}</p><p>${text(3)}</p><p>${text(4)}</p>`,
+          'Yes',
+          'No',
+        ))
+      ) {
         this.doingSomeLoading.set(false);
         return this.focusOnPhone();
       }

@@ -223,16 +223,15 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   private async tellExisting(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'signUp.push.existing',
-      message: 'signUp.push.existingHelp',
-      buttons: [
-        { text: 'signUp.push.login', role: 'login' },
-        { text: 'signUp.sms.goBack', role: 'cancel' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'login') await this.navigation.navigateRoot('/');
+    if (
+      await this.alerts.confirm(
+        'signUp.push.existing',
+        'signUp.push.existingHelp',
+        'signUp.push.login',
+        'signUp.sms.goBack',
+      )
+    )
+      await this.navigation.navigateRoot('/');
     else this.backToDemos();
   }
 

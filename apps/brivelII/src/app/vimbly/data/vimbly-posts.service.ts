@@ -117,16 +117,13 @@ export class VimblyPostsService {
     const texts = 'Vimbly.builder.components.editMedia';
     const words = this.language.text(`${texts}.deletePostAlertMessage`);
     const img = this.thumbnail(post);
-    const alert = await this.alerts.create({
-      header: `${texts}.deletePostAlertHeader`,
-      message: img ? markup`<img src="${img}" alt=""> ${words}` : words,
-      buttons: [
-        { text: `${texts}.deleteAlertCancel`, role: 'cancel', cssClass: 'secondary' },
-        { text: `${texts}.deleteAlertDelete`, role: 'destructive' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'destructive') return {};
+    const isSure = await this.alerts.confirm(
+      `${texts}.deletePostAlertHeader`,
+      img ? markup`<img src="${img}" alt=""> ${words}` : words,
+      `${texts}.deleteAlertDelete`,
+      `${texts}.deleteAlertCancel`,
+    );
+    if (!isSure) return {};
     if ((await this.offline.checkNow()).offline) return {};
     const isDeleted = await this.loader.withLoader(() => this.deleteVimblyPostSS(post.vimblyPostId));
     return isDeleted ? { without: post.vimblyPostId } : {};

@@ -189,17 +189,12 @@ export class VimblyAddEditEventComponent
 
   protected override async mayLeave(): Promise<boolean> {
     if (!this.scoreHasChanged()) return true;
-    const alert = await this.alerts.create({
-      header: 'events.editEvent.unsavedChanges',
-      message: 'events.editEvent.areYouSure',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
-        { text: 'events.newEvent.multipleFixtures.yes', role: 'leave' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'leave';
+    return this.alerts.confirm(
+      'events.editEvent.unsavedChanges',
+      'events.editEvent.areYouSure',
+      'events.newEvent.multipleFixtures.yes',
+      'events.newEvent.multipleFixtures.no',
+    );
   }
 
   /** On the day when clocks change, too, kick-off is when the form says. */

@@ -14,13 +14,13 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { Sponsor } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { FormScreen } from '../components/form-screen';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { SponsorsService } from '../data/sponsors.service';
 import { storedImage } from '../data/web-images.service';

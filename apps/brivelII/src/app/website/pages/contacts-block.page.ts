@@ -6,6 +6,7 @@ import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { EmailService } from '@app/shared/data/email.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -14,7 +15,6 @@ import { fullName } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent } from '../components/entry-tools.component';
-import { FormScreen } from '../components/form-screen';
 import { moved } from '../data/moved';
 import { SiteMembersService } from '../data/site-members.service';
 

@@ -7,6 +7,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -15,7 +16,6 @@ import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { FormScreen } from '../components/form-screen';
 import { addressOf, folderOf, isTaken } from '../data/page-address';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebImagesService } from '../data/web-images.service';

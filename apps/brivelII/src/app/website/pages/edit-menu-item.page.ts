@@ -1,11 +1,11 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { MenuItem } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { FormScreen } from '../components/form-screen';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { newItem } from '../data/menu-tree';
 

@@ -3,11 +3,11 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { FormScreen } from '../components/form-screen';
 import { intentId, readRichResponse } from '../data/bot-intents';
 import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 

@@ -5,11 +5,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { FormScreen } from '../components/form-screen';
 import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../data/home-page';
 
 /** Whose fixtures and results stand on the first page of the website. */

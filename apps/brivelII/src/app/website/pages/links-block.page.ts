@@ -2,13 +2,13 @@ import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { BlockLink } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
-import { FormScreen } from '../components/form-screen';
 import { isSound, type LinkTarget, nowhere } from '../data/link-target';
 import { moved } from '../data/moved';
 

@@ -1,5 +1,6 @@
 import { Component, inject, input, linkedSignal, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -8,7 +9,6 @@ import { createPlayer } from '@app/vimbly/vimbly.screens';
 import { fullName } from '@common/members';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { FormScreen } from '../components/form-screen';
 import type { SquadPerson } from '../data/team-squad';
 
 /** In the place of a role or a number it says that there is none to show. */

@@ -1,9 +1,9 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
 import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { FormScreen } from '../components/form-screen';
 import { PageTagChecklistComponent } from '../components/page-tag-checklist.component';
 
 /** Says what an article is about, and so where it stands. Closes with all tags and their ticks. */

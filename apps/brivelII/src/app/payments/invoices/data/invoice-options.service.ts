@@ -378,16 +378,13 @@ export class InvoiceOptionsService {
   }
 
   private async noConcessions(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'teamPayments.noConcessions',
-      message: 'teamPayments.noConcessionsMessage',
-      buttons: [
-        { text: 'clubProducts.cancel', role: 'cancel' },
-        { text: 'clubProducts.showMeAdmins', role: 'admins' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'admins') return;
+    const isSure = await this.alerts.confirm(
+      'teamPayments.noConcessions',
+      'teamPayments.noConcessionsMessage',
+      'clubProducts.showMeAdmins',
+      'clubProducts.cancel',
+    );
+    if (!isSure) return;
     await this.pages.open({ appPath: '/app/contacts/contactAdmins' });
   }
 

@@ -368,18 +368,13 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private async wantsAnother(option: MembershipOption, { firstName }: Contact): Promise<boolean> {
     const paid = this.held().find(({ due }) => !due);
     if (!paid || option.stripeProductTypeId !== ProductType.Membership) return true;
-    const question = await this.alerts.create({
-      header: 'payments.memberships.another',
-      message: this.language.text('payments.memberships.anotherText', {
+    return this.alerts.confirm(
+      'payments.memberships.another',
+      this.language.text('payments.memberships.anotherText', {
         ...{ name: firstName, held: paid.title, title: option.title },
       }),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'payments.memberships.buyNow', role: 'buy' },
-      ],
-    });
-    await question.present();
-    return (await question.onDidDismiss()).role === 'buy';
+      'payments.memberships.buyNow',
+    );
   }
 
   /** Some clubs want to know their members before these pay. */
@@ -391,16 +386,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     // Who left meanwhile isn't taken from another page.
     if (this.destroyRef.destroyed) return;
     await this.navigation.pop();
-    const alert = await this.alerts.create({
-      header: 'Answers required',
-      message: 'payments.memberships.answersRequired',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Continue', role: 'continue' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'continue') await this.desk.openRegistrationForm();
+    if (await this.alerts.confirm('Answers required', 'payments.memberships.answersRequired', 'Continue'))
+      await this.desk.openRegistrationForm();
   }
 }
