@@ -48,7 +48,7 @@ const emptied = {
 };
 
 /** Deleted comments keep their text for nobody, those with a complaint for who decides about it. */
-export function withoutHidden(
+function withoutHidden(
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
   { administrator }: Pick<Reader, 'administrator'>,
 ): Pick<NewsfeedPost, 'comments' | 'postItems'> {
