@@ -9,7 +9,7 @@ import { defer } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { paths as eventPaths } from '../../../../../server/src/events/paths';
 import { platformMatches } from '../../../../../server/src/events/platform-matches';
-import type { File, PathRequest } from '../../../../../server/src/handlers';
+import { type File, type PathRequest, Session } from '../../../../../server/src/handlers';
 import { signIn } from '../../../../../server/src/testing/device';
 import { paths as sitePaths } from '../../../../../server/src/website/handlers';
 import type { World } from '../../../../../server/src/world';
@@ -38,6 +38,7 @@ function serve(world: World) {
           query,
           fields,
           userId,
+          session: (club) => new Session(world, userId, club),
           rest: pathname.slice(folder.length),
         } as PathRequest);
         return String((given as File).content ?? (typeof given === 'string' ? given : JSON.stringify(given)));
