@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ProgressService } from '../data/progress.service';
+import { JobSignsService } from '../data/job-signs.service';
 
 /** Above the page: a graphic is being made, or pictures are on their way. */
 @Component({
@@ -13,7 +13,7 @@ import { ProgressService } from '../data/progress.service';
   styleUrl: './progress-banners.component.css',
 })
 export class ProgressBannersComponent {
-  private readonly progress = inject(ProgressService);
+  private readonly progress = inject(JobSignsService);
 
   protected readonly renders = toSignal(this.progress.renders, { initialValue: false });
   protected readonly media = toSignal(this.progress.media, { initialValue: false });

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ProgressService } from '../data/progress.service';
+import { JobSignsService } from '../data/job-signs.service';
 
 /** In the corners of the screen: health data is being read, uploads wait in the background. */
 @Component({
@@ -29,7 +29,7 @@ import { ProgressService } from '../data/progress.service';
   styleUrl: './progress-corners.component.css',
 })
 export class ProgressCornersComponent {
-  private readonly progress = inject(ProgressService);
+  private readonly progress = inject(JobSignsService);
 
   protected readonly health = toSignal(this.progress.health, { initialValue: false });
   protected readonly uploads = toSignal(this.progress.uploads, { initialValue: false });

@@ -14,7 +14,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
   selector: 'app-email-code',
   imports: [ionic, CodeBoxesComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './email-code.page.html',
-  styleUrl: './team-code.page.css',
+  styleUrl: './typed-code.page.css',
 })
 export class EmailCodePage extends ModalScreen<CodeProof> {
   private readonly codes = inject(OneTimeCodeService);

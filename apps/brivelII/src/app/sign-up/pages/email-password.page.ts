@@ -16,7 +16,7 @@ import { emailCode, type PasswordProof, stays } from '../sign-up.screens';
   selector: 'app-email-password',
   imports: [ionic, FormsModule, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './email-password.page.html',
-  styleUrl: './team-code.page.css',
+  styleUrl: './typed-code.page.css',
 })
 export class EmailPasswordPage extends ModalScreen<PasswordProof> {
   private readonly codes = inject(OneTimeCodeService);

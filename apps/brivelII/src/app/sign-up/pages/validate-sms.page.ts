@@ -39,7 +39,7 @@ const recaptchaPlace = 'user-check-recaptcha-container';
   selector: 'app-validate-sms',
   imports: [ionic, CodeBoxesComponent, TranslatePipe],
   templateUrl: './validate-sms.page.html',
-  styleUrl: './team-code.page.css',
+  styleUrl: './typed-code.page.css',
 })
 export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);

@@ -4,7 +4,7 @@ import { firstKnown } from '@common/first-known';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import { filter, firstValueFrom, timeout } from 'rxjs';
-import { SiteMembersService } from '../render/site-members.service';
+import { DrawnMembersService } from '../render/drawn-members.service';
 import { isOnTeam } from './team-squad';
 
 /** On a new device the members come bit by bit. */
@@ -14,7 +14,7 @@ const LOADS = 15_000;
 @Injectable({ providedIn: 'root' })
 export class TeamMembersService {
   private readonly book = inject(AddressBookService);
-  private readonly members = inject(SiteMembersService);
+  private readonly members = inject(DrawnMembersService);
 
   /**
    * Who is on the team or in its stored squad, as the server knows them now: somebody may have said a minute ago that

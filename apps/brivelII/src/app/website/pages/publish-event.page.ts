@@ -4,7 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PublishEventComponent } from '../render/components/publish-event.component';
-import { agreedToBeNamed } from '../render/site-members.service';
+import { agreedToBeNamed } from '../render/drawn-members.service';
 import type { OpenEvent } from '../render/site-open-event.service';
 import { siteStyle } from '../render/site-shell';
 

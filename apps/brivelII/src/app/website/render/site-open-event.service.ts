@@ -16,9 +16,9 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { plainAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
+import { agreedToBeNamed, DrawnMembersService } from './drawn-members.service';
 import { loaded } from './loaded';
 import { isPublicEvent } from './site-events.service';
-import { agreedToBeNamed, SiteMembersService } from './site-members.service';
 
 /** An event with all that its public page tells. Nobody is named in it who didn't agree to that. */
 export interface OpenEvent {
@@ -45,7 +45,7 @@ export class SiteOpenEventService {
   private readonly competitions = inject(CompetitionsService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
-  private readonly members = inject(SiteMembersService);
+  private readonly members = inject(DrawnMembersService);
   private readonly pages = inject(WebPagesService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly wss = inject(WebsocketService);

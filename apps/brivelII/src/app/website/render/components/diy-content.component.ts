@@ -16,6 +16,7 @@ import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { isMissing, SiteFilesReader } from '../../data/site-files';
 import { liveAddress, plainAddress } from '../../data/site-links';
 import { videoOf } from '../../data/site-video';
+import { DrawnMembersService } from '../drawn-members.service';
 import { loaded, unread } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
@@ -24,7 +25,6 @@ import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
-import { SiteMembersService } from '../site-members.service';
 import { humanScript } from '../site-shell';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
@@ -78,7 +78,7 @@ export class DIYContentComponent extends SitePageComponent {
   private readonly files = inject(SiteFilesReader);
   private readonly labels = inject(ContactLabelService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
-  private readonly members = inject(SiteMembersService);
+  private readonly members = inject(DrawnMembersService);
   private readonly utils = inject(EventFixtureUtilsService);
 
   private recaptchKey = '';

@@ -7,6 +7,7 @@ import type { Contact, ContactLabel, TeamSitePage, TrainingTime } from '@common/
 import type { Competition } from '@common/wire/events';
 import type { BlockContact } from '@common/wire/website';
 import { type SectionNewsItem, WebDataService } from '../../data/web-data.service';
+import { DrawnMembersService } from '../drawn-members.service';
 import { loaded } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
@@ -17,7 +18,6 @@ import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
-import { SiteMembersService } from '../site-members.service';
 import { SitePersonComponent } from '../site-person.component';
 import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, teamPath } from '../site-team-header.component';
@@ -52,7 +52,7 @@ export class WebTeamPageComponent extends SitePageComponent {
   private readonly competitions = inject(CompetitionsService);
   private readonly emails = inject(EmailService);
   protected readonly language = inject(SiteLanguageService);
-  private readonly members = inject(SiteMembersService);
+  private readonly members = inject(DrawnMembersService);
   private readonly products = inject(ClubProductsService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly teams = inject(SiteTeamsService);

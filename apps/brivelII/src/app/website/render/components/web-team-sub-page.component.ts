@@ -3,6 +3,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
 import { newsFile, type SectionNewsItem, WebDataService } from '../../data/web-data.service';
+import { DrawnMembersService } from '../drawn-members.service';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
 import {
@@ -14,7 +15,6 @@ import {
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
-import { SiteMembersService } from '../site-members.service';
 import { SiteNewsListComponent } from '../site-news-list.component';
 import { humanScript } from '../site-shell';
 import { SiteTeamHeaderComponent, type TeamSubPage } from '../site-team-header.component';
@@ -83,7 +83,7 @@ const about = {
 export class WebTeamSubPageComponent extends SitePageComponent {
   private readonly calendar = inject(SiteCalendarService);
   private readonly language = inject(SiteLanguageService);
-  private readonly members = inject(SiteMembersService);
+  private readonly members = inject(DrawnMembersService);
   private readonly sps = inject(SquadHtmlService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly teams = inject(SiteTeamsService);

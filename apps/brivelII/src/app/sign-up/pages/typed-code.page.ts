@@ -15,12 +15,12 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 
 /** Here a person types the code that came by e-mail. */
 @Component({
-  selector: 'app-team-code',
+  selector: 'app-typed-code',
   imports: [ionic, CodeBoxesComponent, NgTemplateOutlet, TranslatePipe],
-  templateUrl: './team-code.page.html',
-  styleUrl: './team-code.page.css',
+  templateUrl: './typed-code.page.html',
+  styleUrl: './typed-code.page.css',
 })
-export class TeamCodePage implements ViewDidEnter {
+export class TypedCodePage implements ViewDidEnter {
   private readonly alerts = inject(AlertsService);
   private readonly codes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);

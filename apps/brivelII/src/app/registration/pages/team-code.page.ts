@@ -13,12 +13,12 @@ import { ClubEntranceService } from '../data/club-entrance.service';
 
 /** Finds a team by the code that its manager gave. */
 @Component({
-  selector: 'app-type-team-code',
+  selector: 'app-team-code',
   imports: [ionic, CodeBoxesComponent, TranslatePipe],
-  templateUrl: './type-team-code.page.html',
-  styleUrl: './type-team-code.page.css',
+  templateUrl: './team-code.page.html',
+  styleUrl: './team-code.page.css',
 })
-export class TypeTeamCodePage implements ViewDidEnter {
+export class TeamCodePage implements ViewDidEnter {
   private readonly entrance = inject(ClubEntranceService);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);

@@ -14,4 +14,4 @@ import { ionic } from '@app/shared/ionic';
     <ion-content />
   `,
 })
-export class TeamsPage {}
+export class ContactTeamsPage {}

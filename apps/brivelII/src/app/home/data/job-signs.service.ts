@@ -19,7 +19,7 @@ const notAtOnce = 300;
 
 /** What the signs of long work follow: true while they show. */
 @Injectable({ providedIn: 'root' })
-export class ProgressService {
+export class JobSignsService {
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ progress }) => progress ?? []);
 

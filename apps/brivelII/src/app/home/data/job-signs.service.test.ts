@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AREA_SLOTS } from '@app/area-slots';
 import { BehaviorSubject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
-import { ProgressService } from './progress.service';
+import { JobSignsService } from './job-signs.service';
 
 async function setUp() {
   vi.useFakeTimers();
@@ -10,7 +10,7 @@ async function setUp() {
   const media = new BehaviorSubject('');
   const progress = { fitnessLoading: async () => fitness, mediaUpload: async () => media };
   TestBed.configureTestingModule({ providers: [{ provide: AREA_SLOTS, useValue: [{ progress }] }] });
-  const service = TestBed.inject(ProgressService);
+  const service = TestBed.inject(JobSignsService);
   const seen = { health: false, media: false };
   service.health.subscribe((on) => (seen.health = on));
   service.media.subscribe((on) => (seen.media = on));

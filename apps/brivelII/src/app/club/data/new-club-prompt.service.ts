@@ -6,7 +6,7 @@ import { newClubPrompt } from '../club.screens';
 
 /** Introduces a club that somebody else put the person into. */
 @Injectable({ providedIn: 'root' })
-export class NewClubService {
+export class NewClubPromptService {
   constructor() {
     const account = inject(UserAccountService);
     const modals = inject(ModalService);

@@ -11,7 +11,7 @@ const BATCH = 50;
  * ago.
  */
 @Injectable({ providedIn: 'root' })
-export class SiteMembersService {
+export class DrawnMembersService {
   private readonly clubs = inject(ClubService);
   private readonly wss = inject(WebsocketService);
 
