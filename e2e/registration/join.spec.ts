@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { labelsOf } from '../../apps/server/src/contacts/records';
 import { expect, test } from '../journey';
 
 test('a parent follows a team’s link with a child, and waits for the club', async ({ page, server }) => {
@@ -55,6 +56,40 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await page.getByRole('button', { name: 'Send request' }).click();
   await page.getByRole('button', { name: 'Not now' }).click();
   await expect(page.getByText('The club has your request.')).toBeVisible();
+});
+
+test.describe('as a member', () => {
+  test.use({ as: 'Wren Ito', club: 'saltmarsh' });
+
+  test('who registers for another team reads that those who run it are asked', async ({ page, server }) => {
+    const { world } = server;
+    const veterans = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Veterans')!;
+    veterans.displayRegistration = true;
+    await page.goto('/club/register/saltmarsh');
+    await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: 'I am joining myself' }).click();
+    await next(page);
+    await page.getByRole('button', { name: 'No, I am joining myself' }).click();
+    await page.locator('ion-select', { hasText: 'Club Section/Team' }).click();
+    await page.getByRole('checkbox', { name: 'Veterans' }).click();
+    await page.getByRole('button', { name: 'Ok', exact: true }).click();
+    await next(page);
+    await page.getByRole('button', { name: 'Confirm' }).click();
+
+    const asked = page.getByText('Those who run the team have been asked');
+    const later = page.getByRole('button', { name: 'Pay later' });
+    const answered = page.getByRole('button', { name: 'Send answers' });
+    await expect(asked.or(later).or(answered).first()).toBeVisible();
+    if (await answered.isVisible()) await answered.click();
+    await expect(asked.or(later).first()).toBeVisible();
+    if (await later.isVisible()) await later.click();
+    await expect(asked).toBeVisible();
+    const { roles } = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!;
+    expect(roles.map(({ teamId }) => world.teams.get(teamId)?.name)).toEqual(['Women’s 2nds']);
+  });
 });
 
 test('a code that no team has is refused where it was typed', async ({ page }) => {
