@@ -4,7 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isDeletedMessage, isInConversation } from '@common/conversations';
-import type { Conversation, ConversationMessage, ConversationUser, PollQuestion } from '@common/wire/chats';
+import type { Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -148,9 +148,9 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   const write = async (conversationId: number, club: string) => {
     const server = chatsOf(world);
     const chat = server.all.get(conversationId) as Chat;
-    const other = chat.members.find((member) => member.userAccountId !== userAccountId) as ConversationUser;
+    const other = chat.members.find((member) => member.userAccountId !== userAccountId)!;
     const message = server.add(chat, { userAccountId: other.userAccountId, message: '<b>Ball</b> found' });
-    world.push('sendMessage', club, message, [userAccountId]);
+    world.push('sendMessage', club, server.showMessage(chat, message, userAccountId), [userAccountId]);
     await vi.advanceTimersByTimeAsync(100);
     return message;
   };
@@ -174,9 +174,8 @@ it('shows each of two new chats that begin shortly after one another', async () 
     const server = chatsOf(world);
     const other = world.personNamed('Wren Ito').userAccountId;
     const chat = server.start('saltmarsh', [other, userAccountId], { title, conversationType: 'Group' });
-    world.push('sendMessage', 'saltmarsh', server.add(chat, { userAccountId: other, message: 'Hello' }), [
-      userAccountId,
-    ]);
+    const hello = server.add(chat, { userAccountId: other, message: 'Hello' });
+    world.push('sendMessage', 'saltmarsh', server.showMessage(chat, hello, userAccountId), [userAccountId]);
     await vi.advanceTimersByTimeAsync(300);
   };
   await begin('Lifts to Tern');
@@ -362,7 +361,7 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
   for (const text of sent) expect(texts.filter((one) => one === text)).toEqual([text]);
 });
 
-const asLine = (message: ConversationMessage) =>
+const asLine = (message: Pick<ConversationMessage, 'conversationMessageId' | 'userAccountId' | 'deleted'>) =>
   `${message.conversationMessageId} ${isDeletedMessage(message)} ${message.userAccountId}`;
 
 /** Scrolls up: gaps are filled where they come to sight, then older messages come. */

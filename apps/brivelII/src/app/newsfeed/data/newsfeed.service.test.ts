@@ -86,7 +86,7 @@ it('hides blocked members, also in what others moderate, and shows them again', 
     });
   block([post!.userAccountId]);
   expect(has()).toBe(false);
-  const newsfeedPost = { ...feedOf(device.world).get(post!.newsfeedPostId)!.post, comments: [] };
+  const newsfeedPost = { ...post!, comments: [] };
   device.world.push('deleteComment', 'saltmarsh', { interactionData: { newsfeedPost } });
   await vi.advanceTimersByTimeAsync(100);
   expect(views.at(-1)?.event).toBe('commentUpdate');
@@ -102,7 +102,7 @@ it('keeps fifty posts, but all that were scrolled for', async () => {
   const [template] = shown().filter(({ userAccountId }) => userAccountId > 0);
   const feed = feedOf(device.world);
   for (let id = 1000; id < 1070; id++) {
-    const post = { ...template!, newsfeedPostId: id, posted: id, postItems: [] };
+    const post = { ...template!, newsfeedPostId: id, posted: id, postItems: [], unseen: true as const };
     feed.set(id, { post, reactions: [], edited: 1 });
   }
   const members = () => shown().filter(({ userAccountId }) => userAccountId > 0);
