@@ -1,0 +1,148 @@
+import type { Page } from '@playwright/test';
+import { plainEvent } from '../../apps/server/src/events/demo';
+import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+
+/** A match of the Under 12 Otters, with two coaches and the parents. */
+test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
+// Several people's apps start.
+test.slow();
+
+const HOUR = 3_600_000;
+const OPPONENT = 'Heron Lake Rangers';
+const start = { timeout: 60_000 };
+const soon = { timeout: 12_000 };
+
+const idOf = (world: World, name: string) => world.personNamed(name).userAccountId;
+const card = (page: Page) => page.locator('app-event-item').filter({ hasText: OPPONENT }).first();
+
+/** A match of the Otters with everybody invited; `picked` are in the team. */
+function plan(world: World, hours: number, picked: string[] = []): number {
+  const member = world.membership('saltmarsh', idOf(world, 'Tomasz Quill'));
+  if (member) world.assign(member, 8, 'Coach');
+  const sami = world.membership('saltmarsh', idOf(world, 'Sami Haddad'));
+  if (sami) sami.guardianIds = ['Noor Haddad', 'Mateusz Łuczak'].map((name) => idOf(world, name));
+  const calendar = calendarOf(world, 'saltmarsh');
+  const eventFixtureId = world.nextId('eventFixture');
+  const matchTime = Math.ceil((Date.now() + hours * HOUR) / 300_000) * 300_000;
+  const known = [...calendar.events.values()].find(
+    ({ contactLabelIds, homeFixture }) => contactLabelIds.includes(8) && homeFixture === 'Home',
+  );
+  const event = {
+    ...plainEvent,
+    ...{ eventFixtureId, eventType: 'Fixture' as const, title: `vs ${OPPONENT}`, opponent: OPPONENT },
+    ...{ homeFixture: 'Home' as const, contactLabelIds: [8], addressBookId: known?.addressBookId ?? 0 },
+    ...{ startDate: matchTime, matchTime, meetTime: matchTime - HOUR / 2, matchLocation: 'Pitch 2' },
+    locationAddress: known?.locationAddress ?? null,
+    creatorId: idOf(world, 'Oluwaseun Adébáyò-Fairweather'),
+    editedDate: Date.now(),
+    publishOptions: { availabilityVisible: true, confirmSelection: true, teamsheetVisible: true },
+  };
+  calendar.events.set(eventFixtureId, event);
+  const places = calendar.placesOf(event);
+  for (const [id, place] of places) {
+    places.set(id, { ...place, responseType: 'Yes', selected: -1, acknowledgedSelection: -1 });
+  }
+  for (const name of picked) {
+    const place = places.get(idOf(world, name));
+    if (place) places.set(place.userAccountId, { ...place, selected: Date.now() });
+  }
+  return eventFixtureId;
+}
+
+async function edit(page: Page, id: number) {
+  await page.goto(`/app/events/open/${id}`);
+  await page.getByRole('button', { name: 'More options' }).click(start);
+  await page.getByText('Edit event', { exact: true }).click();
+  return page.locator('app-edit-event');
+}
+
+test('who was ticked off at the ground without a network counts as there', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket|Failed to load resource/);
+  const id = plan(server.world, 0.4, ['Sami Haddad', 'Stefan Georgiou']);
+  await page.goto(`/app/events/open/${id}`);
+  await page.getByRole('button', { name: 'Mark attendance' }).click(start);
+  const row = page.getByRole('checkbox').filter({ hasText: 'Sami Haddad' });
+  await expect(row).toBeVisible();
+  await context.setOffline(true);
+  server.cut();
+  await row.click();
+  await expect(row).toBeChecked();
+  await expect(row.getByLabel('not sent yet')).toBeVisible();
+  await context.setOffline(false);
+  await expect.poll(() => server.received('kestroCheckIn').length, { timeout: 30_000 }).toBeGreaterThan(0);
+  await expect(row).toBeChecked();
+});
+
+test('who opens the app again within five minutes sees that the match was moved', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const id = plan(server.world, 48, ['Sami Haddad']);
+  const parent = await pageOf('Noor Haddad', 'saltmarsh');
+  await parent.goto('/app/dashboard');
+  await expect(card(parent)).toBeVisible(start);
+  // It is written down two seconds later.
+  await parent.waitForTimeout(3000);
+  await parent.close();
+  const form = await edit(page, id);
+  await form.locator('input[type=time]').first().fill('07:45');
+  await form.getByRole('button', { name: 'Done', exact: true }).click();
+  await form.getByRole('button', { name: 'Save and send' }).click();
+  await expect(form).toBeHidden();
+  const again = await parent.context().newPage();
+  await again.goto('/app/dashboard');
+  await expect(card(again)).toContainText('07:45', { timeout: 20_000 });
+});
+
+test('a reminder to all who haven’t answered reaches a parent whose app is open', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const { world } = server;
+  const id = plan(world, 48);
+  const event = eventsOf(world)('saltmarsh').get(id)!;
+  const places = calendarOf(world, 'saltmarsh').placesOf(event);
+  for (const name of ['Umar Fitzgerald', 'Stefan Georgiou']) {
+    const place = places.get(idOf(world, name))!;
+    places.set(place.userAccountId, { ...place, responseType: null });
+  }
+  const parent = await pageOf('Harriet Fitzgerald', 'saltmarsh');
+  await parent.goto('/app/chats');
+  await expect(parent.getByText('Under 12 Otters parents')).toBeVisible(start);
+  await page.goto(`/app/events/open/${id}`);
+  await page.getByRole('button', { name: 'More options' }).click(start);
+  await page.getByText('Message Players/Invitees').click();
+  await page.getByRole('button', { name: /without an answer/ }).click();
+  const sheet = page.locator('ion-modal.show-modal').last();
+  await sheet.getByPlaceholder('Message').fill('Please say by tonight.');
+  await sheet.getByRole('button', { name: 'Send', exact: true }).click();
+  await page.getByRole('button', { name: 'Send now' }).click();
+  await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible();
+  await expect(parent.getByText(/Please say by tonight/).first()).toBeVisible(soon);
+});
+
+test('what one parent confirms, the other isn’t asked again', async ({ pageOf, server, page }) => {
+  await page.close();
+  plan(server.world, 48, ['Sami Haddad']);
+  const [mother, father] = [
+    await pageOf('Noor Haddad', 'saltmarsh'),
+    await pageOf('Mateusz Łuczak', 'saltmarsh'),
+  ];
+  const confirm = (one: Page) => card(one).getByRole('button', { name: /Sami is in the team/ });
+  for (const one of [mother, father]) {
+    await one.goto('/app/dashboard');
+    await expect(confirm(one)).toBeVisible(start);
+  }
+  await confirm(mother).click();
+  await expect(mother.getByText('Confirmed', { exact: true })).toBeVisible();
+  await expect(confirm(father)).toBeHidden(soon);
+});
