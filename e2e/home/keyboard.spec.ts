@@ -42,3 +42,42 @@ test('an explanation closes with the Escape key, also where a tap beside it does
   await page.keyboard.press('Escape');
   await expect(explanation).toBeHidden();
 });
+
+test('what is opened by a key has the focus and names the window, and gives both back', async ({ page }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 568, 'Only a wide window shows both');
+  await page.goto('/app/events');
+  await expect(page).toHaveTitle(/^Calendar/);
+  const match = page.locator('app-event-item').filter({ hasText: 'meet 13:15' }).getByRole('link').last();
+  await match.press('Enter');
+  const pane = page.locator('app-open-event');
+  await expect(pane.getByRole('heading', { name: 'Match', exact: true })).toBeFocused();
+  await expect(page).toHaveTitle(/^Match/);
+  await pane.getByRole('button', { name: 'Close' }).press('Enter');
+  await expect(match).toBeFocused();
+  await expect(page).toHaveTitle(/^Calendar/);
+
+  await match.click();
+  await expect(page).toHaveTitle(/^Match/);
+  await expect(pane.getByRole('heading', { name: 'Match', exact: true })).not.toBeFocused();
+});
+
+test('who changes their mind about paying is back at the button', async ({ page }) => {
+  await page.goto('/app/payments');
+  const pay = page.getByRole('button', { name: 'Pay all' });
+  await pay.press('Enter');
+  await expect(page.getByRole('button', { name: 'By card', exact: true })).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('ion-action-sheet')).toHaveCount(0);
+  await expect(pay).toBeFocused();
+});
+
+test('buttons say how much is new, and dialogs what they are for', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  await expect(page.getByRole('button', { name: /^Notifications, \d+ new$/ })).toBeVisible();
+  await expect(
+    page.getByRole('button', { name: /^Your profile and menu, \d+ payments? due$/ }),
+  ).toBeVisible();
+  await page.goto('/app/events');
+  await page.getByRole('button', { name: 'Filter', exact: true }).press('Enter');
+  await expect(page.getByRole('dialog', { name: 'Filter', exact: true })).toBeVisible();
+});

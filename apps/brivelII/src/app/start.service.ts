@@ -44,6 +44,12 @@ export class StartService {
     if (this.platform.isNative) void this.run(() => this.startDevice());
     this.openPendingPath();
     for (const { start } of this.slots) void this.run(start);
+    void this.run(
+      this.firstView.after(async (app) => {
+        const { OpenedPageService } = await import('./opened-page.service');
+        app.get(OpenedPageService);
+      }),
+    );
     this.userAccount.isAuthenticated.pipe(first(Boolean)).subscribe(async () => {
       await this.firstView.shown;
       for (const { onceSignedIn } of this.slots) void this.run(onceSignedIn);
@@ -58,12 +64,16 @@ export class StartService {
     void this.readVersion();
   }
 
+  /** The app's own, for pages without one. */
+  title(): string {
+    return this.isVimbly ? 'Vimbly' : this.language.text('seo.siteTitle');
+  }
+
   private showTitle(): void {
     this.language.current();
-    const text = (key: string) => this.language.text(`seo.${key}`);
     this.seo
-      .setTitle([this.isVimbly ? 'Vimbly' : text('siteTitle')])
-      .setDescription(this.isVimbly ? 'Or die trying' : text('siteDescription'));
+      .setTitle([this.title()])
+      .setDescription(this.isVimbly ? 'Or die trying' : this.language.text('seo.siteDescription'));
   }
 
   private async startDevice(): Promise<void> {

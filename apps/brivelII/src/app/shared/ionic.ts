@@ -1,3 +1,4 @@
+import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
 import { SelectWordsDirective } from '@app/shared/select-words.directive';
 import { IonAccordion } from '@ionic/angular/ion-accordion';
@@ -68,6 +69,7 @@ export const ionic = [
   IonAvatar,
   IonBadge,
   IonButton,
+  KeepFocusDirective,
   IonButtons,
   IonCard,
   IonCheckbox,

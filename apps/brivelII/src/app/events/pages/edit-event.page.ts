@@ -1,4 +1,16 @@
-import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -178,6 +190,7 @@ export class EditEventComponent extends ModalScreen<void> {
   protected readonly sides: HomeFixture[] = ['Home', 'Away'];
   protected readonly missing = signal<Missing | undefined>(undefined);
   protected readonly showNotificationTextHolder = signal(false);
+  private readonly lastQuestion = viewChild<ElementRef<HTMLElement>>('lastQuestion');
   protected readonly notify = linkedSignal(() => this.sendPrompts() ?? true);
   protected readonly notificationText = signal('');
   protected readonly mayDelete = computed(() => {
@@ -224,6 +237,8 @@ export class EditEventComponent extends ModalScreen<void> {
       before = event;
       untracked(() => this.hearOfOthers(last, event));
     });
+    // It comes far from the button that led to it.
+    afterRenderEffect(() => this.lastQuestion()?.nativeElement.focus());
     const opened = effect(() => {
       const event = this.base();
       if (!event) return;

@@ -15,8 +15,12 @@ export class SeoService {
 
   /** From the page to the whole: the site's own title follows. */
   setTitle(parts: string[]): this {
-    this.title.setTitle([...parts, this.siteTitle].join(' | '));
+    this.title.setTitle(this.titleOf(parts));
     return this;
+  }
+
+  titleOf(parts: string[]): string {
+    return [...parts, this.siteTitle].join(' | ');
   }
 
   setDescription(content: string): this {

@@ -1,0 +1,25 @@
+import { Directive, effect, ElementRef, inject, input } from '@angular/core';
+
+/** A button that is off while it works loses the focus: it has it back when it is on, unless another took it. */
+@Directive({ selector: 'ion-button[disabled]' })
+export class KeepFocusDirective {
+  readonly disabled = input<unknown>();
+
+  constructor() {
+    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    let had = false;
+    effect(() => {
+      if (this.disabled()) {
+        had = document.activeElement === host;
+        return;
+      }
+      if (!had) return;
+      had = false;
+      // Ionic switches the button itself on a moment later.
+      setTimeout(() => {
+        const isFree = !document.activeElement || document.activeElement === document.body;
+        if (isFree) host.shadowRoot?.querySelector<HTMLElement>('button, a')?.focus();
+      }, 50);
+    });
+  }
+}
