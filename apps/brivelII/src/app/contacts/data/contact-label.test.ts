@@ -99,10 +99,11 @@ it('lists teams of one’s own, one’s children’s and the club’s, and the m
   const texts = entries.map((entry) =>
     'label' in entry ? entry.label : `${entry.theContact?.firstName ?? ''} ${entry.contactLabel.name}`.trim(),
   );
-  expect(texts.slice(0, 4)).toEqual([
+  expect(texts.slice(0, 5)).toEqual([
     'teamsPage.myTeams',
     'Women’s 2nds',
     'Sami Under 12 Otters',
+    'Laila Under 12 Otters',
     'teamsPage.allTeams',
   ]);
 
