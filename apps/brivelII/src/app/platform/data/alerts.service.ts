@@ -35,7 +35,7 @@ export class AlertsService {
       subHeader: text(options.subHeader),
       message:
         typeof options.message === 'string'
-          ? escapeMarkup(this.language.text(options.message))
+          ? escapeMarkup(this.language.text(options.message)).replaceAll('\n', '<br>')
           : options.message,
       buttons: options.buttons?.map((button) =>
         typeof button === 'string'

@@ -26,12 +26,11 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { uploadFault } from '@common/uploads';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditMediaService } from '../data/edit-media.service';
-import { buildMediaCols, kindTags, passes } from '../data/media-filter';
-import { isVideoItem, storedAt } from '../data/media-item';
+import { buildMediaCols, isInLibrary, kindTags, passes } from '../data/media-filter';
+import { isVideoItem, mediaFault, storedAt } from '../data/media-item';
 import { isSameTarget, type PickedTag } from '../data/resource-tags';
 import { mediaTools, pendingUploads, shownTags, tagPicker } from '../vimbly.screens';
 import { ResourceTagComponent } from './resource-tag.component';
@@ -69,7 +68,8 @@ export class MediaLibraryComponent {
 
   /** Columns of tiles, or a list with names. */
   protected readonly displayCols = signal(inject(PlatformService).name !== 'android');
-  protected readonly media = toSignal(this.service.allMediaSub());
+  private readonly all = toSignal(this.service.allMediaSub());
+  protected readonly media = computed(() => this.all()?.filter(isInLibrary));
   protected readonly selectMultiple = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
   protected readonly failedPictures = signal<ReadonlySet<number>>(new Set());
@@ -196,8 +196,8 @@ export class MediaLibraryComponent {
     const faults: string[] = [];
     const refuse = ({ name }: File, why: string) => faults.push(`${name}: ${why}`);
     const taken = picked.filter((file) => {
-      const fault = file.type.includes('pdf') ? 'type' : uploadFault(file.type, file.size);
-      if (fault) refuse(file, this.language.text(`upload.${fault}`));
+      const fault = mediaFault(file);
+      if (fault) refuse(file, this.language.text(fault));
       return !fault;
     });
     const [file] = taken;
@@ -220,7 +220,6 @@ export class MediaLibraryComponent {
     event.stopPropagation();
     this.playPause.pauseVideo();
     const result = await this.editing.editMedia(event, item);
-    void this.refresh.run();
     if (result?.clubMedia) this.createGraphic.emit(result.clubMedia);
   }
 

@@ -21,6 +21,7 @@ import { Task } from '@app/shared/task';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditMediaService } from '../data/edit-media.service';
+import { isInLibrary } from '../data/media-filter';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { clubMediaPicker, mediaTools } from '../vimbly.screens';
 
@@ -51,8 +52,8 @@ export class MediaShelfComponent {
   private readonly media = toSignal(this.service.allMediaSub());
   /** Undefined while they load. */
   protected readonly items = computed(() => {
-    const media = this.media();
-    return media && [...media].sort((one, other) => other.created - one.created).slice(0, 2 * this.columns());
+    const media = this.media()?.filter(isInLibrary);
+    return media?.sort((one, other) => other.created - one.created).slice(0, 2 * this.columns());
   });
   protected readonly placeholders = computed(() => Array.from({ length: 2 * this.columns() }));
   protected readonly isVideo = isVideoItem;

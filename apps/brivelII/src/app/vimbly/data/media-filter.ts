@@ -23,15 +23,16 @@ export function passes(item: ClubMedia, filter: readonly ResourceTag[] = []): bo
   return (!kinds.length || isOfKind) && (!shown.length || shows);
 }
 
+/** What is still on its way, or never arrived, has no picture. */
+export const isInLibrary = ({ mediaDirectory, thumb }: ClubMedia): boolean => !!(mediaDirectory || thumb);
+
 /** The newest first, in rows; the place before the first one is for adding more. */
 export function buildMediaCols(
   media: readonly ClubMedia[],
   filter: readonly ResourceTag[],
   columns: number,
 ): (ClubMedia | 'add')[][] {
-  // What is still on its way has no picture yet.
-  const there = media.filter((item) => item.mediaDirectory || item.thumb);
-  const sorted = there
+  const sorted = media
     .filter((item) => passes(item, filter))
     .sort((one, other) => other.created - one.created);
   const cells: (ClubMedia | 'add')[] = ['add', ...sorted];

@@ -1,4 +1,5 @@
 import { Environment } from '@common/environment';
+import { uploadFault } from '@common/uploads';
 import type { ClubMedia, MediaKind } from '@common/wire/media';
 
 /** What the tools for an item close with: it, for a graphic or the post being made, or the id of one that is gone. */
@@ -13,6 +14,14 @@ export const isBusy = ({ thumbnailStatus, mediaDirectory }: Item): boolean =>
   thumbnailStatus === 'processing' || thumbnailStatus === 'stabilizingVideo' || !mediaDirectory;
 
 export const isVideoItem = ({ mimeType }: Item): boolean => !!mimeType?.includes('video');
+
+/** The text that says why the library doesn't take a file. It has pictures and videos only. */
+export function mediaFault({ type, size }: Blob): string | undefined {
+  const fault = uploadFault(type, size);
+  const isMedia = /^(image|video)\//.test(type);
+  if (fault === 'type' || !isMedia) return 'mediaLibrary.wrongType';
+  return fault && `upload.${fault}`;
+}
 
 /** An address on the media storage. */
 export const storedAt = (path: string): string => `${Environment.mediaStorage}/${path}`;

@@ -12,12 +12,12 @@ import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { uploadFault } from '@common/uploads';
 import type { ClubMedia } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject, combineLatest, distinctUntilChanged, map, type Observable, skip } from 'rxjs';
 import { mediaUpload } from '../vimbly.screens';
+import { mediaFault } from './media-item';
 import { PickedMediaService } from './picked-media.service';
 import {
   emptyData,
@@ -113,8 +113,8 @@ export class MediaService {
     const refused: string[] = [];
     const refuse = ({ name }: File, why: string) => refused.push(`${name}: ${this.language.text(why)}`);
     const taken = files.filter((file) => {
-      const fault = file.type.includes('pdf') ? 'type' : uploadFault(file.type, file.size);
-      if (fault) refuse(file, `upload.${fault}`);
+      const fault = mediaFault(file);
+      if (fault) refuse(file, fault);
       return !fault;
     });
     const items = this.place(club, taken);
@@ -321,7 +321,7 @@ export class MediaService {
       const upload = isVideo(item)
         ? await this.media.uploadVideoSelected(file, undefined, batch.uuid)
         : await this.media.uploadImgSelected(file, batch.uuid);
-      if (!upload) throw new RequestError(this.language.text('upload.type'));
+      if (!upload) throw new RequestError(this.language.text('mediaLibrary.wrongType'));
       if (!this.find(key) || upload.club !== batch.club) return void this.media.cancelUpload(upload);
       this.files.delete(key);
       this.follow(key, upload);

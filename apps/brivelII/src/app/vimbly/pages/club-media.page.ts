@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, inject, signal } from '@angular/core';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ionic } from '@app/shared/ionic';
@@ -20,8 +20,8 @@ import { VimblyService } from '../data/vimbly.service';
     </ion-header>
     <ion-content [scrollY]="false">
       <app-media-library
-        [preview]="undefined"
-        (previewChange)="open($event)"
+        [preview]="preview()"
+        (previewChange)="look($event)"
         (createGraphic)="makeGraphic($event)"
       />
     </ion-content>
@@ -34,8 +34,22 @@ export class ClubMediaPage {
   private readonly modals = inject(ModalService);
   private readonly vimbly = inject(VimblyService);
 
-  protected async open(item: ClubMedia | undefined): Promise<void> {
-    if (!item) return;
+  /** What fills the screen. */
+  protected readonly preview = signal<ClubMedia | undefined>(undefined);
+
+  /** The library also tells of news about the item that is shown. */
+  protected async look(item: ClubMedia | undefined): Promise<void> {
+    const isOpen = !!this.preview();
+    this.preview.set(item);
+    if (!item || isOpen) return;
+    try {
+      await this.open(item);
+    } finally {
+      this.preview.set(undefined);
+    }
+  }
+
+  private open(item: ClubMedia): Promise<void> {
     const title = item.caption || item.originalFileName;
     if (isVideoItem(item)) {
       const source = storedAt(this.media.isSafariSwapper(true, item));

@@ -11,6 +11,7 @@ import {
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { RequestError } from '@app/session/data/websocket.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isStored } from '@app/shared/data/media/media-uploads';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
@@ -21,6 +22,7 @@ import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
+import { takeUntil } from 'rxjs';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { EditMediaService } from '../data/edit-media.service';
 import { kindTags } from '../data/media-filter';
@@ -70,6 +72,14 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   /** Of the upload, in percent. */
   protected readonly progress = signal(100);
   protected readonly failed = signal('');
+  /** It goes on by itself when the connection is back. */
+  private readonly sent = signal<ClubMediaUpload | undefined>(undefined);
+  private readonly notSent = signal('');
+  /** Why the file isn't there. It can be tried again. */
+  protected readonly broken = computed(() => {
+    const upload = this.sent();
+    return this.notSent() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
+  });
   protected readonly playing = signal(false);
   protected readonly isLong = signal(false);
   protected readonly kinds = kindTags;
@@ -101,11 +111,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     // Until the copy has pictures of its own, it shows those of the original.
     const { thumbsDirectory } = this.isVideo() ? before : destClubMedia;
     this.item.set({ ...destClubMedia, thumbsDirectory, thumbnailStatus: 'processing' });
+    this.forgetLocal();
     this.displayTags.set([]);
-    const copies = tags.map(({ resourceType = 'CLUB_MEDIA', targetId, targetType }) => ({
-      ...{ resourceId: destClubMedia.clubMediaId, resourceType, targetId, targetType },
-    }));
-    if (copies.length) this.setTags(await this.service.addMediaTags(copies));
+    if (tags.length) this.setTags(await this.service.copyMediaTags(tags, destClubMedia.clubMediaId));
     const done = await this.service.removedBackgroundSub(destClubMedia.clubMediaId);
     this.merge(done);
   });
@@ -165,8 +173,17 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   ngOnDestroy(): void {
-    if (this.localPicture()) URL.revokeObjectURL(this.localPicture());
+    this.forgetLocal();
     void this.saveNow().catch(() => undefined);
+  }
+
+  protected ionViewDidEnter(): void {
+    // It shows what is on its way, so the sign in the corner doesn't.
+    document.documentElement.classList.add('pendingOpen');
+  }
+
+  protected ionViewWillLeave(): void {
+    document.documentElement.classList.remove('pendingOpen');
   }
 
   protected has(kind: MediaKind): boolean {
@@ -226,8 +243,27 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     await this.close({ without: item.clubMediaId });
   }
 
-  protected async upload(file: File): Promise<void> {
-    this.failed.set('');
+  protected async tryAgain(): Promise<void> {
+    const upload = this.sent();
+    const file = this.file();
+    if (!upload) return file && this.upload(file);
+    this.notSent.set('');
+    try {
+      await this.service.reTryUpload(upload);
+      const { clubMediaId } = upload;
+      if (clubMediaId === this.item().clubMediaId) return;
+      // It took another record, which knows nothing yet of what was said here.
+      const { originalFileName, tags } = this.item();
+      this.item.set({ ...upload.getClubMedia(), originalFileName, tags });
+      this.saveLater();
+      this.setTags(await this.service.copyMediaTags(this.displayTags(), clubMediaId));
+    } catch (error) {
+      this.notSent.set(messageOf(error));
+    }
+  }
+
+  private async upload(file: File): Promise<void> {
+    this.notSent.set('');
     this.progress.set(0);
     // What was typed stays, also before another try.
     this.item.update(({ originalFileName = file.name, tags }) => ({
@@ -235,29 +271,38 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       ...(tags && { tags }),
     }));
     const found = await this.picked.look(file);
-    if ('fault' in found) return this.failed.set(found.fault);
+    if ('fault' in found) return this.notSent.set(found.fault);
+    this.forgetLocal();
     this.localPicture.set(found.imageSrc ?? '');
     try {
       const upload = file.type.includes('video')
         ? await this.service.uploadVideoSelected(file)
         : await this.service.uploadImgSelected(file);
-      if (!upload) return this.failed.set('upload.type');
+      if (!upload) return this.notSent.set('mediaLibrary.wrongType');
       const { originalFileName, tags } = this.item();
       this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
       // Until now there was nothing to save it to.
       if (originalFileName !== file.name || tags) this.saveLater();
-      const following = upload
+      this.sent.set(upload);
+      const arrival = this.service.arrivalOf(upload).pipe(takeUntilDestroyed(this.destroyed));
+      upload
         .getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyed))
+        .pipe(takeUntil(arrival), takeUntilDestroyed(this.destroyed))
         .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
-      const isThere = await upload.gotWsUploadSuccess();
-      following.unsubscribe();
-      if (!isThere) return this.failed.set(upload.error() || 'upload.refused');
-      this.progress.set(100);
-      if (this.removeBg()) await this.removing.run();
+      arrival.subscribe(() => {
+        this.sent.set(undefined);
+        this.notSent.set('');
+        this.progress.set(100);
+        if (this.removeBg()) void this.removing.run();
+      });
     } catch (error) {
-      this.failed.set(error instanceof Error ? error.message : 'upload.refused');
+      this.notSent.set(messageOf(error));
     }
+  }
+
+  private forgetLocal(): void {
+    if (this.localPicture()) URL.revokeObjectURL(this.localPicture());
+    this.localPicture.set('');
   }
 
   /** What was uploaded but never registered is taken in now. */
@@ -328,3 +373,5 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     return this.item() as ClubMedia;
   }
 }
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'upload.refused');

@@ -70,8 +70,16 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   protected readonly prompt = computed(() => prompts[this.timeRemaining()]);
   protected readonly previewSrc = signal('');
   protected readonly progress = signal(0);
-  protected readonly failed = signal('');
+  private readonly upload = signal<ClubMediaUpload | undefined>(undefined);
+  private readonly notSent = signal('');
+  /** Why the film isn't there. It can be tried again. */
+  protected readonly broken = computed(() => {
+    const upload = this.upload();
+    return this.notSent() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
+  });
+  /** Known as soon as the film is on its way. */
   protected readonly currentClubMedia = signal<ClubMedia | undefined>(undefined);
+  protected readonly isThere = computed(() => !!this.currentClubMedia()?.mediaDirectory);
   protected readonly currentResourceTag = signal<ResourceTag | undefined>(undefined);
   /** Shows the person without what is behind them. */
   protected readonly sampleRunning = signal(false);
@@ -80,16 +88,16 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   protected readonly motion = new Motion();
   protected readonly shaky = SHAKY;
 
-  private upload?: ClubMediaUpload;
+  private film?: File;
   private timer?: ReturnType<typeof setInterval>;
   /** Each take has its own: what comes late from an earlier one is left alone. */
   private take = 0;
 
   protected readonly tagging = new Task(async () => {
-    const clubMediaId = this.currentClubMedia()?.clubMediaId;
     const currentUser = this.account.getCurrentUser();
     const inputs = { single: true, currentUser, selected: [], showTeams: true };
     const { selected } = (await this.modals.open(addPlayers, inputs, tallSheet)) ?? {};
+    const clubMediaId = this.currentClubMedia()?.clubMediaId;
     if (!selected || Array.isArray(selected) || !clubMediaId) return;
     const tags = getTagArray([{ ...pickedMember(contactOf(selected)), clubMediaId, fromVimbly: true }]);
     this.currentResourceTag.set((await this.media.addMediaTags(tags))[0]);
@@ -103,15 +111,23 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   /** Takes the film out of the library again, and films anew. */
   protected readonly discarding = new Task(async () => {
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
-    const { upload } = this;
-    if (clubMediaId) await this.media.rmClubMedia(clubMediaId);
-    else if (upload) await this.media.cancelUpload(upload);
+    const upload = this.upload();
+    if (upload && !this.isThere()) await this.media.cancelUpload(upload);
+    else if (clubMediaId) await this.media.rmClubMedia(clubMediaId);
     await this.another();
   });
 
   constructor() {
     super();
     afterNextRender(() => void this.open());
+    this.media
+      .getMediaUpdater()
+      .pipe(takeUntilDestroyed())
+      .subscribe((update) => {
+        if (update && update.clubMediaId === this.currentClubMedia()?.clubMediaId) {
+          this.currentClubMedia.set(update);
+        }
+      });
   }
 
   ngOnDestroy(): void {
@@ -149,7 +165,26 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     this.videoRecording.set(false);
     if (!file) return;
     this.previewSrc.set(URL.createObjectURL(file));
+    this.film = file;
     await this.uploadOriginalVideo(file);
+  }
+
+  protected async tryAgain(): Promise<void> {
+    const { film, take } = this;
+    const upload = this.upload();
+    if (!upload) return film && this.uploadOriginalVideo(film);
+    this.notSent.set('');
+    try {
+      await this.media.reTryUpload(upload);
+      const { clubMediaId } = upload;
+      if (take !== this.take || clubMediaId === this.currentClubMedia()?.clubMediaId) return;
+      // It took another record, which doesn't know yet whom it shows.
+      this.currentClubMedia.set(upload.getClubMedia());
+      const tag = this.currentResourceTag();
+      if (tag) this.currentResourceTag.set((await this.media.copyMediaTags([tag], clubMediaId))[0]);
+    } catch (error) {
+      if (take === this.take) this.notSent.set(messageOf(error));
+    }
   }
 
   /** The film that was made before stays in the library. */
@@ -163,7 +198,7 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     this.timeRemaining.set(LENGTH);
     this.timerPercent.set(0);
     this.progress.set(0);
-    this.failed.set('');
+    this.notSent.set('');
     this.currentClubMedia.set(undefined);
     this.currentResourceTag.set(undefined);
     await this.startCamera();
@@ -194,7 +229,8 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   protected continue(): void {
     const clubMedia = this.currentClubMedia();
     const tag = this.currentResourceTag();
-    if (clubMedia) void this.close({ clubMedia: { ...clubMedia, resourceTags: tag ? [tag] : [] } });
+    if (clubMedia && this.isThere())
+      void this.close({ clubMedia: { ...clubMedia, resourceTags: tag ? [tag] : [] } });
   }
 
   protected async leave(): Promise<void> {
@@ -223,27 +259,29 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
 
   private async uploadOriginalVideo(file: File): Promise<void> {
     const { take } = this;
+    this.notSent.set('');
     const width = this.live().nativeElement.videoWidth;
     try {
       const upload = await this.media.uploadImageFile(file, width, undefined, undefined, 'WALKON');
-      if (!upload || take !== this.take) return;
-      this.upload = upload;
+      if (take !== this.take) return;
+      if (!upload) return this.notSent.set('upload.refused');
+      this.upload.set(upload);
+      this.currentClubMedia.set(upload.getClubMedia());
       upload
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyed))
-        .subscribe((fraction) => this.upload === upload && this.progress.set(Math.floor(fraction * 100)));
-      const isThere = await upload.gotWsUploadSuccess();
-      if (take !== this.take) return;
-      if (isThere) this.currentClubMedia.set(upload.getClubMedia());
-      else this.failed.set(upload.error());
+        .subscribe((fraction) => this.upload() === upload && this.progress.set(Math.floor(fraction * 100)));
     } catch (error) {
-      if (take === this.take) this.failed.set(error instanceof Error ? error.message : 'upload.refused');
+      if (take === this.take) this.notSent.set(messageOf(error));
     }
   }
 
   private forgetClip(): void {
     if (this.previewSrc()) URL.revokeObjectURL(this.previewSrc());
     this.previewSrc.set('');
-    this.upload = undefined;
+    this.film = undefined;
+    this.upload.set(undefined);
   }
 }
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'upload.refused');

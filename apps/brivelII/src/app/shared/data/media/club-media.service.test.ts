@@ -8,7 +8,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubMedia } from '@common/wire/media';
 import { provideTranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, firstValueFrom, NEVER, of } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, NEVER, of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import type { ClubMediaUpload } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
@@ -25,6 +25,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
     if (method === 'uploadSuccess') return { clubMedia: item(fields.clubMediaId) };
     return { clubMedia: list, userClubMedia: list, removedAssets: true };
   };
+  const socketConnected = new Subject<string>();
   const user = { userAccountId: 7, voucherAdministrator, addressBookId: 0 };
   const uploads = { getBackgroundUploadsPending: () => of([]), restart: NEVER };
   TestBed.configureTestingModule({
@@ -36,11 +37,11 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
       { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
       { provide: UserAccountService, useValue: { currentUser: new BehaviorSubject(user) } },
       { provide: RightsService, useValue: { rights: () => ({ keepsMedia: voucherAdministrator }) } },
-      { provide: WebsocketService, useValue: { request, pushes: () => NEVER } },
+      { provide: WebsocketService, useValue: { request, socketConnected, pushes: () => NEVER } },
       { provide: ClubMediaUploaderService, useValue: uploads },
     ],
   });
-  return { service: TestBed.inject(ClubMediaService), asked };
+  return { service: TestBed.inject(ClubMediaService), asked, socketConnected };
 }
 
 it('registers forgotten uploads, and deletes only those that will never come', async () => {
@@ -108,4 +109,34 @@ it.each([
     { ext: 'webm' as const, path: 'a.webm' },
   ];
   expect(service.isSafariSwapper(true, item(1, { bgRemoved, previewFileLocations }))).toBe(path);
+});
+
+it('hears after a break what the server finished meanwhile', async () => {
+  const list = [item(1, { thumbnailStatus: 'processing' }), item(2, { thumbnailStatus: 'success' })];
+  const { service, socketConnected } = setUp(list);
+  socketConnected.next('isOpenWs');
+  const done = service.removedBackgroundSub(1);
+  const isDone = vi.fn();
+  void done.then(isDone);
+  const reconnect = async () => {
+    socketConnected.next('noWs');
+    socketConnected.next('isOpenWs');
+    await new Promise((later) => setTimeout(later));
+  };
+  await reconnect();
+  expect(isDone).not.toHaveBeenCalled();
+  list[0] = item(1, { thumbnailStatus: 'success' });
+  await reconnect();
+  expect((await done).clubMediaId).toBe(1);
+});
+
+it.each([
+  ['IMG_2041.JPG', 'image/jpeg', 'JPG', 'IMG_2041'],
+  ['Match 24.12', 'image/jpeg', 'jpg', 'Match 24-12'],
+  ['goal', 'video/webm;codecs=vp9', 'webm', 'goal'],
+])('takes %s, which is %s', async (name, type, extension, base) => {
+  const { service, asked } = setUp([]);
+  // What follows needs a device.
+  await service.uploadImageFile(new File(['x'], name, { type }), 100).catch(() => undefined);
+  expect(asked[0]).toMatchObject(['initUpload', { fileExtension: extension, originalFileName: base }]);
 });

@@ -9,7 +9,15 @@ import { Environment } from '@common/environment';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
-import { BehaviorSubject, filter, firstValueFrom, merge, type Observable } from 'rxjs';
+import {
+  BehaviorSubject,
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  map,
+  merge,
+  type Observable,
+} from 'rxjs';
 import { isStored, MediaUploads } from './media-uploads';
 
 const week = 604_800_000;
@@ -30,6 +38,8 @@ export class ClubMediaService extends MediaUploads {
   private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
   private readonly search = signal('club');
   private fixedMedia = false;
+  /** Items that somebody waits for until the server has done its work. */
+  private readonly awaited = new Set<number>();
 
   constructor() {
     super();
@@ -113,7 +123,9 @@ export class ClubMediaService extends MediaUploads {
 
   async rmClubMedias(clubMediaIds: number[]): Promise<{ removedAssets: boolean }> {
     const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
-    if (answer.removedAssets) for (const id of clubMediaIds) this.without(id);
+    if (!answer.removedAssets) return answer;
+    for (const id of clubMediaIds) this.without(id);
+    await this.stopUploads(clubMediaIds);
     return answer;
   }
 
@@ -123,12 +135,34 @@ export class ClubMediaService extends MediaUploads {
   }
 
   async addMediaTags(tags: ResourceTag[]): Promise<ResourceTag[]> {
-    return (await this.wss.request('addResourceTags', { tags })).tags;
+    const { tags: added } = await this.wss.request('addResourceTags', { tags });
+    this.retag((item) => [
+      ...item.resourceTags,
+      ...added.filter((tag) => tag.resourceType === 'CLUB_MEDIA' && tag.resourceId === item.clubMediaId),
+    ]);
+    return added;
+  }
+
+  /** A record that takes another's place shows the same people, teams and events. */
+  async copyMediaTags(tags: readonly ResourceTag[], clubMediaId: number): Promise<ResourceTag[]> {
+    const copies = tags.map(({ targetId, targetType }) => ({
+      ...{ resourceId: clubMediaId, resourceType: 'CLUB_MEDIA', targetId, targetType },
+    }));
+    return copies.length ? this.addMediaTags(copies) : [];
   }
 
   /** Answers those that are gone. */
   async removeResourceTags(resourceTagIds: number[]): Promise<number[]> {
-    return (await this.wss.request('removeResourceTags', { resourceTagIds })).resourceTagIds;
+    const { resourceTagIds: removed } = await this.wss.request('removeResourceTags', { resourceTagIds });
+    this.retag(({ resourceTags }) =>
+      resourceTags.filter(({ resourceTagId = 0 }) => !removed.includes(resourceTagId)),
+    );
+    return removed;
+  }
+
+  /** The list shows at once whom its items show. */
+  private retag(tagsOf: (item: ClubMedia) => ResourceTag[]): void {
+    this.media.next(this.media.value?.map((item) => ({ ...item, resourceTags: tagsOf(item) })));
   }
 
   /** Nobody else sees the post before it is published. */
@@ -181,7 +215,10 @@ export class ClubMediaService extends MediaUploads {
   }
 
   async stabilizeVideo(clubMediaId: number): Promise<ClubMedia> {
-    return (await this.wss.request('stabilizeClubMedia', { clubMediaId })).clubMedia;
+    const { clubMedia } = await this.wss.request('stabilizeClubMedia', { clubMediaId });
+    // Else `stabilizeVideoSub` takes the last news of it, from before, for the end of the work.
+    this.publishUpdate(clubMedia);
+    return clubMedia;
   }
 
   /** Answers when the server has done its work. */
@@ -246,12 +283,45 @@ export class ClubMediaService extends MediaUploads {
     merge(forSafari, this.wss.pushes('webmHvecDone')).subscribe(({ destClubMedia }) =>
       this.publishUpdate(this.sortPreviewFiles(destClubMedia)),
     );
+    // Without a connection nobody heard that something is done.
+    this.wss.socketConnected
+      .pipe(
+        map((state) => state === 'isOpenWs'),
+        distinctUntilChanged(),
+        filter(Boolean),
+      )
+      .subscribe(() => void this.catchUp().catch(() => undefined));
+  }
+
+  /** Looks what has become of the items that the server was working on. */
+  private async catchUp(): Promise<void> {
+    const worked = (this.media.value ?? []).filter(isWorkedOn).map(({ clubMediaId }) => clubMediaId);
+    const ids = new Set([...this.awaited, ...worked]);
+    if (!ids.size) return;
+    const list = await this.askForAll();
+    for (const item of list) {
+      if (ids.has(item.clubMediaId) && !isWorkedOn(item)) this.publishUpdate(this.sortPreviewFiles(item));
+    }
+  }
+
+  private async askForAll(): Promise<readonly ClubMedia[]> {
+    const excludeCreatomate = true;
+    if (this.hasClubMediaOption) {
+      return (await this.wss.request('getClubMedia', { excludeCreatomate })).clubMedia;
+    }
+    const { userAccountId } = this.user();
+    return (await this.wss.request('getUserClubMedia', { userAccountId, excludeCreatomate })).userClubMedia;
   }
 
   private async done(clubMediaId: number): Promise<ClubMedia> {
     const isDone = (item?: ClubMedia): item is ClubMedia =>
       item?.clubMediaId === clubMediaId && item.thumbnailStatus === 'success';
-    return firstValueFrom(this.updates.pipe(filter(isDone)));
+    this.awaited.add(clubMediaId);
+    try {
+      return await firstValueFrom(this.updates.pipe(filter(isDone)));
+    } finally {
+      this.awaited.delete(clubMediaId);
+    }
   }
 
   private loaded(list: ClubMedia[]): void {
@@ -281,5 +351,8 @@ export class ClubMediaService extends MediaUploads {
     }
   }
 }
+
+const isWorkedOn = ({ thumbnailStatus }: ClubMedia) =>
+  thumbnailStatus === 'processing' || thumbnailStatus === 'stabilizingVideo';
 
 const isProduct = ({ tags }: ClubMedia) => !!tags?.includes('PRODUCT');

@@ -8,7 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
-import { type Observable, Subject } from 'rxjs';
+import { filter, first, map, type Observable, Subject } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
 import { ClubMediaUpload } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
@@ -53,6 +53,15 @@ export abstract class MediaUploads {
     return this.pendingUploads;
   }
 
+  /** The item once its file is in the library, however often the connection breaks until then. */
+  arrivalOf(upload: ClubMediaUpload): Observable<ClubMedia> {
+    return this.outcomes.pipe(
+      map((outcome) => (outcome.upload === upload ? outcome.clubMedia : undefined)),
+      filter((clubMedia) => !!clubMedia),
+      first(),
+    );
+  }
+
   /** Starts all pictures and videos among the files, and answers when they are on their way. */
   async uploadMultiple(files: readonly File[]): Promise<void> {
     await Promise.all(
@@ -84,7 +93,7 @@ export abstract class MediaUploads {
     if (!this.platform.isNative) return this.uploadVideoSelectedWeb(picked, element, batchUuid);
     const file = fileOf(picked);
     if (!file?.type.includes('video')) return nothing('File of video needed');
-    const { extension, base } = nameParts(file.name);
+    const { extension, base } = partsOf(file);
     // A phone takes its time to look into a long video.
     const { clubMedia, uploadUri } = await this.initUpload(extension, file.type, -1, -1, base);
     const upload = await this.upload(clubMedia, uploadUri, false, file, undefined, undefined, batchUuid);
@@ -129,8 +138,7 @@ export abstract class MediaUploads {
   ): Promise<ClubMediaUpload | undefined> {
     if (!width) return nothing('need width');
     if (!file) return nothing('need imgSelected');
-    const { extension, base } = nameParts(file.name);
-    if (!extension) return nothing('fileExtension');
+    const { extension, base } = partsOf(file);
     const name = file.type.includes('video') ? base : base.replaceAll('.', '-');
     const { clubMedia, uploadUri } = await this.initUpload(
       ...([extension, file.type, width, file.size, name, tags] as const),
@@ -223,7 +231,14 @@ export abstract class MediaUploads {
 
   async cancelUpload(upload: ClubMediaUpload): Promise<void> {
     await this.uploader.remove(upload);
-    await this.discard(upload.clubMediaId, upload.club);
+    // Without a connection it takes until there is one.
+    void this.discard(upload.clubMediaId, upload.club);
+  }
+
+  /** Their items are gone, so the files have nowhere to go. */
+  protected async stopUploads(clubMediaIds: readonly number[]): Promise<void> {
+    const stopped = this.uploader.pending.filter(({ clubMediaId }) => clubMediaIds.includes(clubMediaId));
+    await Promise.all(stopped.map((upload) => this.uploader.remove(upload)));
   }
 
   /** Those that an earlier start of the app left, once they are known. */
@@ -342,6 +357,21 @@ function nameParts(path: string): { base: string; extension: string } {
   const [, base = '', extension = ''] = /([^/]*)\.([^./]*)$/.exec(path) ?? [];
   return { base, extension };
 }
+
+/** Some apps hand files over without an extension. Their type says what they are. */
+function partsOf({ name, type }: File): { base: string; extension: string } {
+  const parts = nameParts(name);
+  // "Match 24.12" has none.
+  if (/^(?=.*[a-z])\w{2,10}$/i.test(parts.extension)) return parts;
+  const extension = extensions[type] ?? type.replace(/^.*\/(x-)?|\W.*$/g, '');
+  return { base: name.replace(/^.*\/|\.$/g, ''), extension };
+}
+
+const extensions: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/svg+xml': 'svg',
+  'video/quicktime': 'mov',
+};
 
 function nothing(why: string): undefined {
   console.warn(why);
