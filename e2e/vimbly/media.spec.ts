@@ -36,3 +36,41 @@ test('a photo is uploaded, named, tagged and cut out, and found again by its tag
   await picker.getByRole('button', { name: 'Done' }).click();
   await expect(library.getByRole('button', { name: 'What a save.png', exact: true })).toHaveCount(2);
 });
+
+test('a photo that breaks off on its way is sent on, and is in the library once', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_FAILED/);
+  const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#a52' } });
+  await page.goto('/app/media');
+  await page.route('**/storage/uploads/**', (route) => route.abort());
+  const library = page.locator('app-media-library');
+  await library
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'Kick-off', mimeType: 'image/png', buffer: await picture.png().toBuffer() });
+  const tools = page.locator('app-media-tools');
+  const broken = tools.getByRole('alert');
+  await expect(broken).toContainText('interrupted', { timeout: 30_000 });
+  await page.unroute('**/storage/uploads/**');
+  await broken.getByRole('button', { name: 'Try again' }).click();
+  await expect(broken).toBeHidden();
+  await tools.getByRole('button', { name: 'Done' }).click();
+  const tile = library.getByRole('button', { name: 'Kick-off.png', exact: true });
+  await expect(tile).toHaveCount(1);
+  expect(server.received('initUpload')).toHaveLength(1);
+
+  // Looked at once, it opens again only when it is tapped.
+  const whole = page.locator('ion-modal.image-preview-modal');
+  for (const _ of ['first', 'again']) {
+    await tile.click();
+    await whole.getByRole('button', { name: 'Close' }).click();
+    await expect(whole).toBeHidden();
+  }
+  await library.getByRole('button', { name: 'More about Kick-off.png' }).click();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('ion-popover')).toBeHidden();
+  await expect(whole).toBeHidden();
+  expect(server.received('getClubMedia')).toHaveLength(2);
+});

@@ -22,7 +22,6 @@ import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
-import { takeUntil } from 'rxjs';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { EditMediaService } from '../data/edit-media.service';
 import { kindTags } from '../data/media-filter';
@@ -284,12 +283,12 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       // Until now there was nothing to save it to.
       if (originalFileName !== file.name || tags) this.saveLater();
       this.sent.set(upload);
-      const arrival = this.service.arrivalOf(upload).pipe(takeUntilDestroyed(this.destroyed));
       upload
         .getUploadProgress()
-        .pipe(takeUntil(arrival), takeUntilDestroyed(this.destroyed))
+        .pipe(takeUntilDestroyed(this.destroyed))
         .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
-      arrival.subscribe(() => {
+      const arrival = this.service.arrivalOf(upload);
+      arrival.pipe(takeUntilDestroyed(this.destroyed)).subscribe(() => {
         this.sent.set(undefined);
         this.notSent.set('');
         this.progress.set(100);
