@@ -63,7 +63,7 @@ test('a photo that breaks off on its way is sent on, and is in the library once'
 
   // Looked at once, it opens again only when it is tapped.
   const whole = page.locator('ion-modal.image-preview-modal');
-  for (const _ of ['first', 'again']) {
+  for (let looks = 0; looks < 2; looks++) {
     await tile.click();
     await whole.getByRole('button', { name: 'Close' }).click();
     await expect(whole).toBeHidden();

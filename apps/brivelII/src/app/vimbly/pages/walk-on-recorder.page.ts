@@ -140,6 +140,15 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     void this.matting.clearWorker();
   }
 
+  protected ionViewDidEnter(): void {
+    // It shows how far the film is, so the sign in the corner doesn't.
+    document.documentElement.classList.add('pendingOpen');
+  }
+
+  protected ionViewWillLeave(): void {
+    document.documentElement.classList.remove('pendingOpen');
+  }
+
   protected async toggleTorch(): Promise<void> {
     this.torchOn.update((on) => !on);
     await this.camera.setFlashMode(this.torchOn() ? 'torch' : 'off');
