@@ -73,7 +73,7 @@ test('who changes their mind about paying is back at the button', async ({ page 
 
 test('buttons say how much is new, and dialogs what they are for', async ({ page }) => {
   await page.goto('/app/dashboard');
-  await expect(page.getByRole('button', { name: /^Notifications, \d+ new$/ })).toBeVisible();
+  await expect(page.getByRole('button', { name: /^Change club, \d+ new$/ })).toBeVisible();
   await expect(
     page.getByRole('button', { name: /^Your profile and menu, \d+ payments? due$/ }),
   ).toBeVisible();
