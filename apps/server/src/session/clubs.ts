@@ -48,11 +48,14 @@ const readers: Record<keyof ClubRecord, 'anybody' | 'members'> = {
   silent: 'members',
 };
 
-/** A club as who asks may know it: its members all, who waits or looks at a page of it what everybody may. */
+/** A club as who asks may know it: its members all, who looks at a page of it what everybody may. */
 export function clubFor({ world, userId, pass }: Session, record: ClubRecord): ClubRecord {
   const member = world.membership(record.club, userId);
-  const isInside = !!member && !member.waiting && (!pass || isPersonal(pass));
-  return isInside ? record : openRecord(record);
+  if (!member || (pass && !isPersonal(pass))) return openRecord(record);
+  if (!member.waiting) return record;
+  // Who waits may pay already, for which the app asks what the club takes.
+  const { stripeConnectedAccountId, goCardlessAccountId } = record;
+  return { ...openRecord(record), stripeConnectedAccountId, goCardlessAccountId };
 }
 
 export function openRecord(record: ClubRecord): ClubRecord {

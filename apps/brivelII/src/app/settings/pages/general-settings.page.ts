@@ -14,6 +14,8 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isWaiting } from '@common/members';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { Consent, CurrentUser } from '@common/wire/session';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
@@ -220,7 +222,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     return this.account.getCurrentUser();
   }
 
+  /** The club passes nothing on of who still waits to be let in. */
   private async loadConsentData(): Promise<void> {
+    const member = await firstKnown(this.account.member);
+    if (isWaiting(member)) return;
     const consent = await this.account.findConsent(governingBody, this.user().userAccountId);
     if (consent) this.consentData.set(consent);
   }

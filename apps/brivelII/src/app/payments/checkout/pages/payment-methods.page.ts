@@ -49,8 +49,9 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
     return user.userAccountId > 0 ? user : undefined;
   });
   protected readonly showNoAppPayments = computed(() => {
-    const { club, stripeConnectedAccountId, goCardlessAccountId } = this.currentClub();
-    return !!club && stripeConnectedAccountId === 0 && goCardlessAccountId === 0;
+    // A new club has no number for either.
+    const { club, stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
+    return !!club && stripeConnectedAccountId <= 0 && goCardlessAccountId <= 0;
   });
 
   constructor() {

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+it('tells who waits how the club can be paid, and no more of its money', async () => {
+  const world = new World();
+  const answering = new Answering(world);
+  const own = { stripeConnectedAccountId: 4711, goCardlessAccountId: 4712, autoPayLimit: 90 };
+  world.clubs.set('saltmarsh', { ...world.clubs.get('saltmarsh')!, ...own });
+  const clubOf = async (name: string) => {
+    const userHash = world.signIn(world.personNamed(name).userAccountId);
+    const answer = await answering.answer({ method: 'getDravoVoucher', club: 'saltmarsh', userHash });
+    return JSON.parse(answer!).responseData.dravoVoucher;
+  };
+  expect(await clubOf('Noor Haddad')).toMatchObject(own);
+  const { autoPayLimit, ...accounts } = own;
+  const open = await clubOf('Priyanka Venkataraghavan');
+  expect(open).toMatchObject(accounts);
+  expect(Object.values(open)).not.toContain(autoPayLimit);
+});
