@@ -33,6 +33,12 @@ export async function askForCode(page: Page, email: string, remember = true) {
 }
 
 /** The last code that the server mailed to somebody. */
+/** The address in the latest letter to somebody that signs them in. */
+export function linkTo({ world }: { world: World }, email: string): string {
+  const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
+  return /\/welcome\/login\/otc\/\S+/.exec(letter?.text ?? '')?.[0] ?? 'no link';
+}
+
 export function codeTo({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
   return /\d{5}/.exec(letter?.text ?? '')?.[0] ?? 'no code';

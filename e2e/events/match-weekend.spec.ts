@@ -117,7 +117,7 @@ test('a reminder to all who haven’t answered reaches a parent whose app is ope
   }
   const parent = await pageOf('Harriet Fitzgerald', 'saltmarsh');
   await parent.goto('/app/chats');
-  await expect(parent.getByText('Under 12 Otters parents')).toBeVisible(start);
+  await expect(parent.getByText('Under 12 Otters parents').first()).toBeVisible(start);
   await page.goto(`/app/events/open/${id}`);
   await page.getByRole('button', { name: 'More options' }).click(start);
   await page.getByText('Message Players/Invitees').click();

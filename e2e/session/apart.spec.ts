@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
-import { askForCode, codeTo } from '../sign-in';
+import { askForCode, linkTo } from '../sign-in';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
@@ -47,7 +47,7 @@ test('another person on the same device sees only their own', async ({ page, bro
   const { email } = server.world.personNamed('Bo Li');
   const elsewhere = await (await browser.newContext({ baseURL: server.url })).newPage();
   await askForCode(elsewhere, email);
-  await page.goto(`/welcome/login/otc/${codeTo(server, email)}`);
+  await page.goto(linkTo(server, email));
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Bo');
   const { managerMasterDB: own = '' } = await kept(page);

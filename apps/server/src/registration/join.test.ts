@@ -215,6 +215,16 @@ it('puts who is in the club already on a further team, or asks those who run it'
   expect(placesOf('Noor Haddad').get('Veterans')).toBe('Player');
 });
 
+it('offers who still waits no group that newcomers don’t get', () => {
+  const { world, save } = setUp();
+  const committee = world.teamsOf('saltmarsh').find(({ name }) => name === 'Committee')!;
+  const { userAccountId, email } = world.personNamed('Priyanka Venkataraghavan');
+  const own = { userAccountId, userHash: world.userHash(userAccountId) };
+  save('again', [person('Priyanka', email, { ...own, registrationLabelIds: [committee.teamId] })]);
+  const { roles } = world.membership('saltmarsh', userAccountId)!;
+  expect(roles.map(({ teamId }) => teamId)).not.toContain(committee.teamId);
+});
+
 it('takes the parent who is a member onto the team of a new child', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');

@@ -232,7 +232,9 @@ class Registration {
         const mayEnter = wasEntered(world, known) || !waits || (isBroughtIn && isChild);
         hopedFor.set(
           userAccountId,
-          addPlaces(world, known, chosen, (id) => mayEnter && offered.has(id)),
+          addPlaces(world, known, chosen, (id) =>
+            known.waiting ? offered.has(id) || isTeam(id) : mayEnter && offered.has(id),
+          ),
         );
       } else {
         inviteToPlanned(world, member, groups);

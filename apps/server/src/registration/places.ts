@@ -8,7 +8,7 @@ const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true
 
 /**
  * Who is in the club already keeps every place, and gets those that are open to them. Whoever runs the other teams is
- * asked; answers with these. While somebody waits, the club decides on all of them at once.
+ * asked; answers with these.
  */
 export function addPlaces(
   world: World,
@@ -17,7 +17,7 @@ export function addPlaces(
   isOpen: (teamId: number) => boolean,
 ): number[] {
   const missing = chosen.filter((id) => !member.roles.some(({ teamId }) => teamId === id));
-  const closed = missing.filter((id) => !member.waiting && !isOpen(id));
+  const closed = missing.filter((id) => !isOpen(id));
   for (const teamId of missing.filter((id) => !closed.includes(id))) {
     putOn(world, member, teamId, player);
     if (!member.waiting) bringGuardians(world, member, teamId);
