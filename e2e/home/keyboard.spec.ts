@@ -81,3 +81,27 @@ test('buttons say how much is new, and dialogs what they are for', async ({ page
   await page.getByRole('button', { name: 'Filter', exact: true }).press('Enter');
   await expect(page.getByRole('dialog', { name: 'Filter', exact: true })).toBeVisible();
 });
+
+test.describe('who runs the club', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('goes on at the last question of a new event, and back at the button that asked it', async ({
+    page,
+  }) => {
+    test.skip((page.viewportSize()?.width ?? 0) < 568, 'There the menu leads to the form');
+    await page.goto('/app/events');
+    await page.getByRole('button', { name: 'Add event' }).first().press('Enter');
+    await page.locator('app-new-event').getByText('Training', { exact: true }).click();
+    const form = page.locator('app-edit-event');
+    await form.getByLabel('Title').fill('Throw-ins');
+    await form.getByText('Teams', { exact: true }).click();
+    const teams = page.locator('ion-modal').last();
+    await teams.getByText('Women’s 2nds', { exact: true }).click();
+    await teams.getByRole('button', { name: 'Done' }).click();
+    const done = form.getByRole('button', { name: 'Done', exact: true });
+    await done.press('Enter');
+    await expect(form.getByRole('group', { name: 'Notify invitees' })).toBeFocused();
+    await form.getByRole('button', { name: 'Back', exact: true }).press('Enter');
+    await expect(done).toBeFocused();
+  });
+});

@@ -238,7 +238,11 @@ export class EditEventComponent extends ModalScreen<void> {
       untracked(() => this.hearOfOthers(last, event));
     });
     // It comes far from the button that led to it.
-    afterRenderEffect(() => this.lastQuestion()?.nativeElement.focus());
+    afterRenderEffect(() => {
+      const question = this.lastQuestion()?.nativeElement;
+      // The footer around it is drawn a moment later.
+      if (question) setTimeout(() => question.focus(), 150);
+    });
     const opened = effect(() => {
       const event = this.base();
       if (!event) return;
