@@ -1,3 +1,4 @@
+import { startOf } from './events';
 import type { CricketScore, EventFixture, FixtureScore } from './wire/events';
 
 export const CRICKET = 1012;
@@ -13,6 +14,11 @@ export function isScore(score: FixtureScore | undefined): score is NonNullable<F
 export function hasScore({ homeScore, awayScore }: Pick<Match, 'homeScore' | 'awayScore'>): boolean {
   return isScore(homeScore) && isScore(awayScore);
 }
+
+/** A result can be told of it. */
+export const isPlayed = (
+  event: Pick<EventFixture, 'homeScore' | 'awayScore' | 'startDate' | 'matchTime'>,
+): boolean => startOf(event) < Date.now() && hasScore(event);
 
 /** Runs, wickets and overs, which travel as JSON text. */
 export function cricketScore(score: FixtureScore | undefined): CricketScore | undefined {

@@ -1,4 +1,5 @@
 import { looksLike } from '@common/posts/merge-posts';
+import { templates, typeOf } from '@common/posts/templates';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
@@ -69,7 +70,7 @@ async function finish(session: Session, asked: VimblyPost, request: Order): Prom
       mediaDirectory: folder,
       thumbsDirectory: `${folder}/thumbnails`,
       thumbnailStatus: 'success',
-      caption: title,
+      caption: captionOf(request),
       previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
     });
     const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
@@ -91,5 +92,22 @@ function put({ world }: Session, post: VimblyPost): VimblyPost {
 }
 
 /** What is made of a template alone needs a post as well: it is found among the others, and shared like them. */
-const carrier = (session: Session, { renderRequest }: Order): VimblyPost =>
-  keepPost(session, { postTemplateId: renderRequest.template_id });
+function carrier(session: Session, { renderRequest }: Order): VimblyPost {
+  const id = renderRequest.template_id;
+  const template = templates.find((one) => one.id === id);
+  const type = template && typeOf(template);
+  return keepPost(session, {
+    postTemplateId: id,
+    ...(template && { format: template.format }),
+    ...(type && { type }),
+  });
+}
+
+/** What is shared with it: what it is about, and below that the page to which it leads. */
+function captionOf({ title, description = '', eventUrl = '' }: Order): string {
+  // "Result: Falcons vs Rovers" and "Falcons vs Rovers, 3 May" tell the same match.
+  const name = title.replace(/^.*?: /, '');
+  const isSame = !!name && description.startsWith(name);
+  const about = isSame ? [title + description.slice(name.length)] : [title, description];
+  return [...about, eventUrl].filter(Boolean).join('\n');
+}

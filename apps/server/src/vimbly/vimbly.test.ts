@@ -1,4 +1,4 @@
-import { templateId } from '@common/posts/templates';
+import { templateId, templates } from '@common/posts/templates';
 import type { VimblyPost } from '@common/wire/vimbly';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import sharp from 'sharp';
@@ -90,4 +90,21 @@ it('tells who asked when a picture is there, and makes the post a draft again wh
 
   const failed = await told({ ...order({}), template_id: 'unknown' });
   expect(failed?.data).toMatchObject({ error: 'There is no such template', vimblyPost: { status: 'Draft' } });
+});
+
+it('keeps what is made of a template alone as what it is, with the page to which it leads', async () => {
+  pushed = [];
+  const reel = templates.find(({ kind, format }) => kind === 'teamsheet' && format === 'Reel')!;
+  await ask(coach, 'vimblyGenerate', {
+    ...{ vimblyPostId: -1, mimeType: 'image/png', title: 'Team Selection: Falcons vs Rovers' },
+    renderRequest: { ...order({}), template_id: reel.id },
+    ...{ description: 'Falcons vs Rovers, 3 May', eventUrl: 'http://127.0.0.1/events/event/7' },
+  });
+  await expect.poll(() => pushed.length, { timeout: 15_000 }).toBe(1);
+  expect(pushed[0]?.data.vimblyPost).toMatchObject({
+    ...{ type: 'teamsheet', format: 'Reel' },
+    generatedClubMedia: {
+      caption: 'Team Selection: Falcons vs Rovers, 3 May\nhttp://127.0.0.1/events/event/7',
+    },
+  });
 });

@@ -7,7 +7,7 @@ import { Environment } from '../environment';
 import type { VimblyPostType } from '../wire/vimbly';
 import { drawBanner } from './banner';
 import { chooseInks } from './basics';
-import { cuts, footPrint, plate, sponsors } from './shapes';
+import { cuts, footPicture, plate, sponsors } from './shapes';
 import { type Draw, type Kind, type Modifications, pictures, type Scene, Sheet } from './sheet';
 import { chantTheme } from './theme-chant';
 import { shirtTheme } from './theme-shirt';
@@ -61,7 +61,7 @@ const everywhere = [
   'headline.x_alignment',
   'Sponsors.visible',
   'Sponsors.placement',
-  ...[1, 2, 3, 4, 5].map((place) => `Sponsor${place}.source`),
+  ...[1, 2, 3, 4, 5].flatMap((place) => [`Sponsor${place}.source`, `Sponsor${place}.text`]),
 ];
 
 const photos = pictures.map((layer) => `${layer}.source`);
@@ -77,9 +77,16 @@ const match = [
 
 const people = ['Players.elements', 'SubsStaff.elements'];
 
+const events = ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'Events.showDay'];
+
+/** What has no place in a design. */
+const without: Partial<Record<Theme, Partial<Record<Kind, string>>>> = {
+  chant: { result: 'headline.x_alignment', profile: 'Stripes.visible' },
+};
+
 /** Kinds in the order of their ids, with the layers that each adds to those of `everywhere`. */
 const kinds: Record<Kind, readonly string[]> = {
-  teamsheet: ['headline.text', ...match.slice(0, 5), ...people, ...photos],
+  teamsheet: ['headline.text', ...match.slice(0, 5), ...people, 'staffHeading.text', ...photos],
   result: [
     ...match,
     'headline.text',
@@ -91,8 +98,8 @@ const kinds: Record<Kind, readonly string[]> = {
     ...photos,
   ],
   upcoming: [...match, 'competition.text', ...photos],
-  fixtures: ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'BackgroundImage.source'],
-  results: ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'BackgroundImage.source'],
+  fixtures: [...events, ...photos],
+  results: [...events, ...photos],
   profile: [
     'headline.text',
     'firstName.text',
@@ -122,7 +129,7 @@ export const templates: readonly Template[] = (Object.keys(kinds) as Kind[]).fla
       theme,
       ...sizes[format],
       still: kind === 'squad' ? 2.5 : 7.5,
-      layers: [...everywhere, ...kinds[kind]],
+      layers: [...everywhere, ...kinds[kind]].filter((layer) => layer !== without[theme]?.[kind]),
     })),
   ),
 );
@@ -139,11 +146,22 @@ const drawnAs: Partial<Record<VimblyPostType, Kind>> = {
   drillReel: 'photo',
 };
 
+export const typeOf = ({ kind }: Template): VimblyPostType | undefined =>
+  (Object.keys(drawnAs) as VimblyPostType[]).find((type) => drawnAs[type] === kind);
+
 /** The id of a post's template at the render service; empty when there is none. */
 export function templateId(type: VimblyPostType, format: Format, theme: Theme = 'shirt'): string {
   const { id = '' } =
     templates.find((one) => one.kind === drawnAs[type] && one.format === format && one.theme === theme) ?? {};
-  return Environment.renderService.templates[id] ?? id;
+  return atService(id);
+}
+
+const atService = (id: string) => Environment.renderService.templates[id] ?? id;
+
+/** Whether a setting shows in a design, by the id that a post has of it. */
+export function reads(templateId: string, layer: string): boolean {
+  const template = templates.find(({ id }) => atService(id) === templateId);
+  return !template || template.layers.includes(layer);
 }
 
 /** Seconds that a poster takes which isn't told in scenes. */
@@ -192,7 +210,7 @@ export function sounds({ kind, height, width }: Template, modifications: Modific
     filmed = scene.goesOn ? filmed : 0;
     const sheet = new Sheet(tall, { ...modifications, ...scene.changes }, 0, scene.length, filmed);
     const sound = sheet.sound();
-    const heard = sound ? [{ ...sound, at, length: scene.length }] : [];
+    const heard = sound ? [{ ...sound, at }] : [];
     at += scene.length;
     filmed += scene.length;
     return heard;
@@ -236,7 +254,7 @@ export function drawTemplate(
   );
   chooseInks(sheet.inks());
   const strip = sponsors(sheet);
-  const print = kind === 'teamsheet' ? footPrint(sheet) : '';
+  const print = ['teamsheet', 'fixtures', 'results'].includes(kind) ? footPicture(sheet) : '';
   const drawn = themes[theme][scene.kind](sheet);
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 ${tall}" width="${width}" height="${height}"`,

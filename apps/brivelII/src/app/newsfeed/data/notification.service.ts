@@ -18,6 +18,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
 import { ModalService } from '@app/shared/modal.service';
 import { VimblyProgressService } from '@app/vimbly/data/vimbly-progress.service';
+import { firstLine } from '@common/media';
 import { isDeletedMember } from '@common/members';
 import type { Contact, RestartWarning } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
@@ -297,8 +298,9 @@ export class NotificationService {
       .pushes('vimblyGenerate', { everyClub: true })
       .subscribe(() => this.vimblyProgress.decreaseProgress());
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost, error }) => {
-      if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
-      else if (error) void this.toasts.presentToastWithOptions(error);
+      // What failed may still have the picture that was made of it before.
+      if (error) void this.toasts.presentToastWithOptions(error);
+      else if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
     });
   }
 
@@ -329,7 +331,7 @@ export class NotificationService {
       message: isOld
         ? 'Vimbly.ready.changed'
         : caption
-          ? this.language.text('Vimbly.ready.message', { caption })
+          ? this.language.text('Vimbly.ready.message', { caption: firstLine(caption) })
           : 'Vimbly.ready.untitled',
       cssClass: 'confirmation-popup grow',
       buttons: [

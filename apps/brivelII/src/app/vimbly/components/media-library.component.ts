@@ -26,6 +26,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { mediaName } from '@common/media';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditMediaService } from '../data/edit-media.service';
@@ -52,6 +53,7 @@ export class MediaLibraryComponent {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly playPause = inject(PlayPauseService);
+  protected readonly nameOf = mediaName;
   protected readonly service = inject(ClubMediaService);
 
   private readonly area = viewChild.required<ElementRef<HTMLElement>>('area');

@@ -18,6 +18,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { mediaName } from '@common/media';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditMediaService } from '../data/edit-media.service';
@@ -40,6 +41,7 @@ export class MediaShelfComponent {
   private readonly editing = inject(EditMediaService);
   private readonly info = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
+  protected readonly nameOf = mediaName;
   protected readonly service = inject(ClubMediaService);
 
   /** A graphic is being started: what is added or chosen goes into it. */

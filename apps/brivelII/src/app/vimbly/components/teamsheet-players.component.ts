@@ -9,6 +9,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { EventFixture } from '@common/wire/events';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
@@ -139,7 +141,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   /** Who is on already stays; the new ones follow. */
   protected readonly addPlayers = new Task(async () => {
-    const event = sectionOf(this.post(), 'EventInfo')?.data.eventFixture;
+    const event = await this.match();
     const invited = event && event.eventFixtureId > 0 ? await this.invitedTo(event.eventFixtureId) : [];
     const on = [...(this.data().teamsheet ?? []), ...(this.data().subStaff ?? [])];
     const excludedContacts = on.flatMap(({ userAccountId }) => userAccountId ?? []);
@@ -182,6 +184,13 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       heading: 'Vimbly.builder.components.media.profileDuration',
       message: 'Vimbly.builder.components.media.profileDurationText',
     });
+  }
+
+  /** A post that was saved only knows its id. */
+  private async match(): Promise<EventFixture | undefined> {
+    const { eventFixture, eventFixtureId = -1 } = sectionOf(this.post(), 'EventInfo')?.data ?? {};
+    if (eventFixture || eventFixtureId < 1) return eventFixture;
+    return (await firstKnown(this.events.getEvent(eventFixtureId))) || undefined;
   }
 
   private async invitedTo(eventFixtureId: number) {

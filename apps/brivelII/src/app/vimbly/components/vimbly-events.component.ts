@@ -61,7 +61,10 @@ import { SectionFrameComponent } from './section-frame.component';
       @if (data().eventsList?.length) {
         <ion-list>
           <ion-item>
-            <ion-toggle [checked]="!!data().showDayWithTime" (ionChange)="showDay($event.detail.checked)">
+            <ion-toggle
+              [checked]="data().showDayWithTime !== false"
+              (ionChange)="showDay($event.detail.checked)"
+            >
               {{ 'Vimbly.builder.components.events.showDayWithTime' | translate }}
             </ion-toggle>
           </ion-item>
@@ -140,6 +143,6 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   }
 
   protected showDay(showDayWithTime: boolean): void {
-    if (showDayWithTime !== !!this.data().showDayWithTime) this.update({ showDayWithTime });
+    if (showDayWithTime !== (this.data().showDayWithTime !== false)) this.update({ showDayWithTime });
   }
 }

@@ -1,8 +1,10 @@
 import { Component, computed, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { reads } from '@common/posts/templates';
 import type { VimblyLayoutData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { templateOf } from '../data/rendering.service';
 import { VimblySectionScreen } from '../data/sections';
 import { NudgeComponent } from './nudge.component';
 import { SectionFrameComponent } from './section-frame.component';
@@ -18,7 +20,9 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
   protected readonly introFields = ['introHeadline', 'introSubHeading'] as const;
   protected readonly placing = signal(false);
   protected readonly hasAlignment = computed(
-    () => !['profile', 'fixtures', 'results'].includes(this.post().type),
+    () =>
+      !['profile', 'fixtures', 'results'].includes(this.post().type) &&
+      reads(templateOf(this.post()), 'headline.x_alignment'),
   );
   protected readonly hasTitle = computed(() => !!this.data().hasTitle && this.post().type !== 'squad');
   protected readonly placeholder = computed(

@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, labelsById } from '@common/members';
-import { CRICKET, cricketScore, hasScore } from '@common/scores';
+import { CRICKET, cricketScore, isPlayed } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { VimblyFixture } from '@common/wire/vimbly';
@@ -115,15 +115,15 @@ export class GraphicFixturesService {
         sectionOf.set(event.eventFixtureId, section.contactLabelId);
       }
       const isCricket = sportCodeId === CRICKET;
-      const isPlayed = startOf(event) < Date.now() && hasScore(event);
-      const sentence = isPlayed ? this.utils.calcFixtureResult(sportCodeId, event) : '';
+      const hasResult = isPlayed(event);
+      const sentence = hasResult ? this.utils.calcFixtureResult(sportCodeId, event) : '';
       const outcome = /won/.test(sentence) ? 'win' : /lost/.test(sentence) ? 'loss' : '';
       return {
         ...event,
         eventUsersData: undefined,
         opponent: event.opponent || event.title.replace(/^vs /, ''),
-        showScore: isPlayed && !isCricket,
-        hasScore: isPlayed && !isCricket,
+        showScore: hasResult && !isCricket,
+        hasScore: hasResult && !isCricket,
         result: sentence ? (isCricket ? outcome : sentence) : null,
         ...(isCricket && {
           homeScore: cricketScore(event.homeScore) ?? event.homeScore,

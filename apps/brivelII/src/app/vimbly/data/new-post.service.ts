@@ -7,6 +7,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
 import { isDeletedMember, isLive } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
+import { isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
@@ -216,7 +217,7 @@ export class NewPostService {
   private async weekend(past: boolean): Promise<VimblyEventsSectionData> {
     const days = this.fixtures.weekend(past);
     const found = await this.fixtures.between(days.startDate, days.endDate);
-    const shown = found ? found.fixtures.filter(({ showScore }) => !past || showScore) : [];
+    const shown = found ? found.fixtures.filter((event) => !past || isPlayed(event)) : [];
     const subHeading = this.fixtures.nameDates(days.startDate, days.endDate);
     return { ...days, subHeading, eventsList: entriesOf(shown.slice(0, ROOM.Post).map(fixtureRow)) };
   }

@@ -57,9 +57,14 @@ export class PostListService {
     await this.builder.openBuilder(post);
   }
 
-  /** Beside what was tapped. */
-  choose(event: Event, choices: readonly PostChoice[]): Promise<PostChoice | undefined> {
+  /** Beside what was tapped. What was made of a template alone has no parts that a copy could change. */
+  choose(
+    event: Event,
+    { sections }: VimblyPost,
+    offered: readonly PostChoice[] = ['open', 'copy', 'delete'],
+  ): Promise<PostChoice | undefined> {
     event.stopPropagation();
+    const choices = offered.filter((choice) => choice !== 'copy' || sections.length);
     return this.modals.open(postOptions, { choices }, { at: event });
   }
 

@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
-import { scoreText } from '@common/scores';
+import { isPlayed, scoreText } from '@common/scores';
 import type { MatchStatistic } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
@@ -107,7 +107,7 @@ export class RenderModificationsService {
           composition(`EventRow${index}`, index + 1, [text(`EventSubtitle${index}`, 1, subtitle ?? '')]),
         ];
       if (!event || event.sectionHidden) return [];
-      const { startDate, matchTime, homeFixture, showScore, homeScore, awayScore } = event;
+      const { startDate, matchTime, homeFixture, homeScore, awayScore } = event;
       const scores = [scoreText(homeScore), scoreText(awayScore)];
       if (homeFixture === 'Away') scores.reverse();
       const words: [string, string][] = [
@@ -120,7 +120,7 @@ export class RenderModificationsService {
         ],
         ['EventTeam', event.teamName ?? event.contactLabels?.[0]?.name ?? ''],
         ['EventOpponent', event.opponent || event.title],
-        ['EventScore', showScore ? scores.join('–') : ''],
+        ['EventScore', isPlayed(event) && scores.some(Boolean) ? scores.join('–') : ''],
         ['EventHomeAway', homeFixture],
         [
           'EventPlace',
@@ -135,7 +135,7 @@ export class RenderModificationsService {
     return {
       'date.text': data.subHeading ?? '',
       'Events.elements': rows,
-      'Events.showDay': String(!!data.showDayWithTime),
+      'Events.showDay': String(data.showDayWithTime !== false),
     };
   }
 
@@ -149,6 +149,7 @@ export class RenderModificationsService {
     return {
       'Players.elements': playerRows(data.teamsheet ?? [], style),
       'SubsStaff.elements': staffRows(data.subStaff ?? [], style),
+      'staffHeading.text': data.staffHeading ?? '',
       ...(post.type === 'squad' && { 'Players.duration': data.profileDuration ?? 2.5 }),
     };
   }
@@ -172,6 +173,8 @@ export class RenderModificationsService {
       ...(clubMedia && {
         'Media.visible': 'true',
         ...this.medium('Media', clubMedia, mediaSettings, forPreview),
+        // The film, not the whole graphic.
+        ...(mediaSettings?.duration && { 'Media.duration': `${mediaSettings.duration} s` }),
       }),
     };
   }
@@ -195,15 +198,16 @@ export class RenderModificationsService {
   private sponsors(post: VimblyPost): Changes {
     const data = sectionOf(post, 'Sponsors')?.data;
     const shown = data?.showSponsors ? (data.sponsorsList ?? []) : [];
-    const sources = shown.map(({ sponsorImage }, index) => [
-      `Sponsor${index + 1}.source`,
-      sponsorImage && this.absolute(sponsorImage),
-    ]);
+    const marks = shown.map(({ sponsorImage, sponsorName }, index) =>
+      sponsorImage
+        ? [`Sponsor${index + 1}.source`, this.absolute(sponsorImage)]
+        : [`Sponsor${index + 1}.text`, sponsorName],
+    );
     const placement = post.format === 'Reel' ? 'Static' : (data?.sponsorPlacement ?? 'Static');
     return {
       'Sponsors.visible': String(!!shown.length),
       'Sponsors.placement': placement,
-      ...Object.fromEntries(sources),
+      ...Object.fromEntries(marks),
     };
   }
 

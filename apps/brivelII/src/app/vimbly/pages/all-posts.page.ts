@@ -157,7 +157,7 @@ export class AllPostsPage {
   }
 
   protected async postOptions(event: Event, post: VimblyPost): Promise<void> {
-    const choice = await this.list.choose(event, ['open', 'copy', 'delete']);
+    const choice = await this.list.choose(event, post);
     if (choice) await this.list[choice](post);
   }
 }

@@ -5,6 +5,7 @@ import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { mediaName } from '@common/media';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
@@ -33,7 +34,7 @@ import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
                 (ended)="playing.set(0)"
               ></video>
             } @else {
-              <img [src]="picture()" [alt]="item.caption || item.originalFileName" />
+              <img [src]="picture()" [alt]="nameOf(item)" />
               @if (item.thumbnailStatus === 'processing') {
                 <ion-spinner [attr.aria-label]="'mediaTools.working' | translate" />
               } @else if (isVideo()) {
@@ -80,6 +81,7 @@ export class ClubMediaPickerComponent extends ModalScreen<ClubMedia> {
   readonly selectedMedia = input<ClubMedia>();
   readonly resourceTags = input<readonly ResourceTag[]>();
 
+  protected readonly nameOf = mediaName;
   protected readonly preview = linkedSignal(() => this.selectedMedia());
   protected readonly filter = linkedSignal(() => this.resourceTags() ?? []);
   /** The id of the film that plays; 0 for none. */

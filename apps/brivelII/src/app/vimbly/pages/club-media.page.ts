@@ -4,6 +4,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
+import { mediaName } from '@common/media';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
@@ -50,7 +51,7 @@ export class ClubMediaPage {
   }
 
   private open(item: ClubMedia): Promise<void> {
-    const title = item.caption || item.originalFileName;
+    const title = mediaName(item);
     if (isVideoItem(item)) {
       const source = storedAt(this.media.isSafariSwapper(true, item));
       return this.modals.open(videoPlayer, { source, poster: pictureOf(item), title });

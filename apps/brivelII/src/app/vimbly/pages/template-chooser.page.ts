@@ -10,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isCancelled, startOf } from '@common/events';
+import { mediaName } from '@common/media';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
@@ -66,6 +67,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 
   /** With the result that is entered here. */
+  protected readonly nameOf = mediaName;
   protected readonly match = linkedSignal(() => this.event());
   protected readonly media = linkedSignal(() => this.clubMedia());
   protected readonly isVideo = isVideoItem;

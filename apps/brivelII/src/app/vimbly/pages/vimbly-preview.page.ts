@@ -17,6 +17,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { firstLine } from '@common/media';
 import { sentPost } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
@@ -107,7 +108,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     if (!post) return this.sharingInfo();
     const { club } = this.club();
     const id = sectionOf(post, 'EventInfo')?.data.eventFixtureId;
-    const title = this.media()?.caption ?? '';
+    const title = firstLine(this.media()?.caption);
     const page = `${Environment.webHost}/club/${club}`;
     return { title, description: title, eventUrl: id ? `${page}/event/${id}` : page };
   });

@@ -1,0 +1,106 @@
+import { describe, expect, it } from 'vitest';
+import { drawTemplate, type Kind, type Modifications, sounds, templates } from './templates';
+
+const rows = (list: Record<string, string>[]) =>
+  list.map((row, index) => ({
+    elements: Object.entries(row).map(([name, text]) => ({ name: name + index, text })),
+  }));
+const people = (...names: string[]) => rows(names.map((PlayerName) => ({ PlayerName })));
+const match = (opponent: string) => ({
+  ...{ EventDay: 'Sat 13', EventTime: '14:00', EventTeam: 'Falcons', EventOpponent: opponent },
+  EventHomeAway: 'Home',
+});
+const post: Modifications = {
+  ...{ 'clubName.text': 'Saltmarsh', 'teamName.text': 'Falcons', 'opponent.text': 'Rovers' },
+  ...{
+    'headline.text': 'Full Time',
+    'homeScore.text': '3',
+    'awayScore.text': '1',
+    'lastName.text': 'Haddad',
+  },
+  'Players.elements': people('Haddad', 'Okafor'),
+  'SubsStaff.elements': people('Prys'),
+  'Events.elements': rows([match('Rovers'), match('Albion')]),
+};
+const photo = 'http://127.0.0.1/storage/photo.jpg';
+const inFront = { 'Media.source': photo };
+const behind = { 'BackgroundImage.source': photo };
+const designs = (kind: Kind) => templates.filter((template) => template.kind === kind);
+
+describe('what the builder offers shows in every design', () => {
+  const lists: Kind[] = ['fixtures', 'results'];
+  it.each<[string, Kind[], Modifications, Modifications?]>([
+    ['a photo behind', ['teamsheet', 'result', ...lists], behind],
+    ['a photo in front', ['teamsheet', 'result', 'results', 'profile'], inFront],
+    ['whether it is in front or behind', ['teamsheet', 'result', 'results'], inFront, behind],
+    ['stripes', ['teamsheet', 'result', 'profile', 'squad', ...lists], { 'Stripes.visible': 'false' }],
+    ['left or right', ['teamsheet', 'result', 'squad'], { 'headline.x_alignment': '100%' }],
+    ['the headline', ['teamsheet', 'result', 'squad', 'profile', ...lists], { 'headline.text': 'Derby' }],
+    ['the colour of a squad', ['squad'], { 'Background.fill_color': '#c8102e' }],
+    ['the heading of the others', ['teamsheet'], { 'staffHeading.text': 'Bench' }],
+    ['where a match is', ['teamsheet'], { 'location.text': 'Marsh Lane' }],
+    ['the date line', lists, { 'date.text': '13 – 14 Jun' }],
+    ['the day beside the time', lists, { 'Events.showDay': 'false' }],
+    ['a sponsor without a logo', ['teamsheet', 'result', 'squad', ...lists], { 'Sponsor1.text': 'Bakery' }],
+  ])('%s', (_, kinds, changed, otherwise = {}) => {
+    const [layer = ''] = Object.keys(changed);
+    const dead = kinds
+      .flatMap(designs)
+      .filter(({ layers }) => layers.includes(layer))
+      .filter(
+        (one) => drawTemplate(one, { ...post, ...changed }) === drawTemplate(one, { ...post, ...otherwise }),
+      );
+    expect(dead.map(({ kind, theme, format }) => [kind, theme, format].join(' '))).toEqual([]);
+  });
+});
+
+const shown = (drawing: string, text: string) => drawing.split(`>${text}<`).length - 1;
+
+it('tells words between matches once, above them', () => {
+  const events = rows([match('Rovers'), { EventSubtitle: 'Juniors' }, match('Albion'), match('Town')]);
+  for (const design of [...designs('fixtures'), ...designs('results')]) {
+    const drawing = drawTemplate(design, { ...post, 'Events.elements': events });
+    expect(shown(drawing, 'JUNIORS')).toBe(1);
+    const places = ['ROVERS', 'JUNIORS', 'ALBION'].map((text) => {
+      const [, y] = new RegExp(`y="([\\d.]+)"[^>]*>${text}<`).exec(drawing) ?? [];
+      return Number(y);
+    });
+    // On shirts the opponent stands below what hangs there.
+    expect(places).toEqual([...places].sort((one, other) => one - other));
+  }
+});
+
+it('keeps the names of a team sheet large when one of them is long', () => {
+  const names = [
+    'Haddad',
+    'Okafor',
+    'Smith',
+    'Jones',
+    'Lee',
+    'Fox',
+    'Ng',
+    'Brown',
+    'White',
+    'Green',
+    'Black',
+  ];
+  const size = (last: string) => {
+    const [design] = designs('teamsheet').filter(({ theme }) => theme === 'shirt');
+    const drawing = drawTemplate(design!, { ...post, 'Players.elements': people(...names, last) });
+    return Number(/font-size="([\d.]+)"[^>]*>HADDAD</.exec(drawing)?.[1]);
+  };
+  expect(size('Featherstonehaugh-Abercrombie')).toBe(size('Marsh'));
+});
+
+it('lets a player’s film stand still after its time, without its sound', () => {
+  const film = {
+    'Media.source': 'http://127.0.0.1/storage/walk.mp4',
+    'Media.duration': '6 s',
+    'Media.trim_start': '2 s',
+  };
+  for (const design of designs('profile')) {
+    const at = (time: number) => /#t=([\d.]+)/.exec(drawTemplate(design, { ...post, ...film }, time))?.[1];
+    expect([at(3), at(7), at(9)]).toEqual(['5.00', '8.00', '8.00']);
+    expect(sounds(design, { ...film, 'Media.volume': '50%' })).toMatchObject([{ from: 2, length: 6 }]);
+  }
+});
