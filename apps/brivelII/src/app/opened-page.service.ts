@@ -90,13 +90,13 @@ export class OpenedPageService {
     if (!this.move?.isOpen) return;
     const { opener, back } = this.move;
     // A button that is still there leads to the page, and not back from another.
-    const before = isShown(opener) ? undefined : back.findLast(isShown);
+    const before = isShown(opener) ? undefined : [...back].reverse().find(isShown);
     const next = before ?? heading;
     if (!next) return;
     this.move = undefined;
     const { activeElement } = document;
     if (isShown(activeElement) && activeElement?.closest(`${overlays}, input, textarea`)) return;
-    if (next === heading) heading.tabIndex = -1;
+    if (heading && next === heading) heading.tabIndex = -1;
     (next as HTMLElement).focus();
   }
 
@@ -117,7 +117,7 @@ const isShown = (element?: Element | null) => !!element?.isConnected && element.
 
 /** Of the innermost page that has one: beside a list, what is open there. */
 function headingOf(page: Element | null): HTMLElement | undefined {
-  const inner = [...(page?.querySelectorAll('ion-router-outlet > .ion-page') ?? [])].findLast(isShown);
+  const inner = [...(page?.querySelectorAll('ion-router-outlet > .ion-page') ?? [])].reverse().find(isShown);
   for (let at = inner ?? page; at; at = at.parentElement?.closest('ion-router-outlet > .ion-page') ?? null) {
     const own = [...at.querySelectorAll('h1')].find(
       (heading) =>
