@@ -1,9 +1,13 @@
 import { fullName } from '@common/members';
+import type { Unseen } from '@common/sight';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Method, Push } from '@common/wire/wire';
 import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { seedClubs } from './demo/clubs';
 import { Outbox } from './outbox/outbox';
+
+/** A club as the server keeps it. */
+export type KeptClub = Unseen<ClubRecord>;
 
 /** A person who can sign in, whatever the club. */
 export interface Account extends Pick<
@@ -125,9 +129,9 @@ const wrongTriesAnHour = 20;
 export class World {
   readonly accounts = new Map<number, Account>();
   /** By code. */
-  readonly clubs = new Map<string, ClubRecord>();
+  readonly clubs = new Map<string, KeptClub>();
   /** Clubs without members, such as the product's own, whose website explains it. */
-  readonly unlisted = new Map<string, ClubRecord>();
+  readonly unlisted = new Map<string, KeptClub>();
   readonly teams = new Map<number, Team>();
   readonly outbox = new Outbox();
   /** Accounts of an address that nobody has proven to read yet. */
@@ -172,7 +176,7 @@ export class World {
   }
 
   /** Demo data is for these only: a club that somebody makes begins empty. */
-  demoClubs(): ClubRecord[] {
+  demoClubs(): KeptClub[] {
     return [...this.clubs.values()].filter(({ club }) => this.isDemo(club));
   }
 
@@ -360,7 +364,7 @@ export class World {
   }
 
   /** The clubs of a person, also those that did not accept them yet. */
-  clubsOf(userAccountId: number): ClubRecord[] {
+  clubsOf(userAccountId: number): KeptClub[] {
     return [...this.clubs.values()].filter(({ club }) => this.membership(club, userAccountId));
   }
 

@@ -17,7 +17,7 @@ export interface QuestionFilter {
   /** Who answers. */
   answering?: Pick<Contact, 'dob' | 'address'>;
   noStatements?: boolean;
-  club?: ClubRecord;
+  club?: Omit<ClubRecord, 'unseen'>;
 }
 
 /** Those of a club's questions that concern somebody. */

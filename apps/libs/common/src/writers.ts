@@ -12,7 +12,7 @@ import type { SitePage, WebsiteFeature } from './wire/website';
  */
 export type Writers<Fields, Who extends string = never> = Record<keyof Fields, keyof Rights | Who | 'nobody'>;
 
-export const clubWriters: Writers<ClubRecord> = {
+export const clubWriters: Writers<Omit<ClubRecord, 'unseen'>> = {
   dravoVoucherId: 'nobody',
   club: 'nobody',
   addressBookId: 'nobody',

@@ -1,8 +1,7 @@
 import { fullName } from '@common/members';
-import type { ClubRecord } from '@common/wire/session';
 import { support } from '../chats/chats';
 import { seasonId } from '../payments/products/seasons';
-import type { Account, Member, Team, World } from '../world';
+import type { Account, KeptClub, Member, Team, World } from '../world';
 import { families, men, women } from './names';
 import { at, day, Dice } from './tools';
 
@@ -134,7 +133,8 @@ const sports: Record<string, number> = { tern: 4966, brannocs: 2902 };
 
 function addClub(world: World, club: string, title: string, [bgColor, highlight]: [string, string]) {
   const dravoVoucherId = world.nextId('club');
-  const record: ClubRecord = {
+  const record: KeptClub = {
+    unseen: true,
     dravoVoucherId,
     club,
     addressBookId: 100 + dravoVoucherId,

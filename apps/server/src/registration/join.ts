@@ -13,7 +13,6 @@ import type {
   RegistrationSaveResult,
   TeamRegistrationData,
 } from '@common/wire/registration';
-import type { ClubRecord } from '@common/wire/session';
 import { welcomeLetter } from '../contacts/letters';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
@@ -24,7 +23,7 @@ import { asName, asWritten, type Language, writeTo } from '../letters';
 import { words } from '../members-center/letters';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
-import { type Account, areaState, type Member, type World } from '../world';
+import { type Account, areaState, type KeptClub, type Member, type World } from '../world';
 import { addPlaces, wasEntered } from './places';
 import { questionsOf } from './questions';
 
@@ -136,7 +135,7 @@ function currentGroup(labels: readonly ContactLabel[], id: number): number | und
 }
 
 /** Its accounts, addresses and settings are nobody's business who only looks at it. */
-function openClub(club: ClubRecord): OpenClub {
+function openClub(club: KeptClub): OpenClub {
   const { addressBookId, bannerImage, countryCode, currency, sportCodeId, timezone } = club;
   const { registrationSettings, websiteDomain, editedRegistrationOptions } = club;
   const more = {

@@ -1,9 +1,10 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { Session } from '../handlers';
 import { isPersonal } from '../passes';
+import type { KeptClub } from '../world';
 
 /** Whether everybody may know it of a club, such as visitors of its website, or only its members. */
-const readers: Record<keyof ClubRecord, 'anybody' | 'members'> = {
+const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'> = {
   dravoVoucherId: 'anybody',
   club: 'anybody',
   addressBookId: 'anybody',
@@ -49,18 +50,24 @@ const readers: Record<keyof ClubRecord, 'anybody' | 'members'> = {
 };
 
 /** A club as who asks may know it: its members all, who looks at a page of it what everybody may. */
-export function clubFor({ world, userId, pass }: Session, record: ClubRecord): ClubRecord {
+export function clubFor({ world, userId, pass }: Session, record: KeptClub): ClubRecord {
   const member = world.membership(record.club, userId);
   if (!member || (pass && !isPersonal(pass))) return openRecord(record);
-  if (!member.waiting) return record;
+  if (!member.waiting) return wholeRecord(record);
   // Who waits may pay already, for which the app asks what the club takes.
   const { stripeConnectedAccountId, goCardlessAccountId } = record;
   return { ...openRecord(record), stripeConnectedAccountId, goCardlessAccountId };
 }
 
-export function openRecord(record: ClubRecord): ClubRecord {
+/** For its members. */
+export function wholeRecord({ unseen, ...record }: KeptClub): ClubRecord {
+  void unseen;
+  return record;
+}
+
+export function openRecord(record: KeptClub): ClubRecord {
   const { sitesData, ...others } = record;
-  const open = Object.entries(others).filter(([name]) => readers[name as keyof ClubRecord] === 'anybody');
+  const open = Object.entries(others).filter(([name]) => readers[name as keyof typeof readers] === 'anybody');
   // Visitors write to lists of the website, and don't learn who reads them.
   const { clubEmail = {}, ...site } = sitesData ?? {};
   const lists = Object.fromEntries(Object.keys(clubEmail).map((list) => [list, []]));

@@ -1,9 +1,8 @@
-import type { ClubRecord } from '@common/wire/session';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { at } from '../demo/tools';
 import { isIt } from '../doors';
 import { allow, type Handlers, insist } from '../handlers';
-import { type Account, areaState, type World } from '../world';
+import { type Account, areaState, type KeptClub, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */
 export const marksOf = areaState((world) => ({
@@ -32,7 +31,7 @@ function doneBy({ dob, gender }: Account): Map<string, UserAction> {
  * How far people came on the tour of the app: in a new club only to its first station. Also who isn't an administrator
  * has seen it, since they may become one.
  */
-function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: ClubRecord): UserAttribute[] {
+function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: KeptClub): UserAttribute[] {
   return world.members(club).map(({ userAccountId }) => ({
     attributeId: world.nextId('attribute'),
     userAccountId,
@@ -45,7 +44,7 @@ function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: C
 }
 
 /** The club says where the money of its monthly payments goes, and its members that they agree. */
-function monthlyPaymentsOf(world: World, club: ClubRecord): UserAttribute[] {
+function monthlyPaymentsOf(world: World, club: KeptClub): UserAttribute[] {
   const { dravoVoucherId, autoPayLimit, stripeConnectedAccountId, createdDateTimestamp: created } = club;
   if (!autoPayLimit) return [];
   const row = (userAccountId: number, value: string): UserAttribute => ({
@@ -57,7 +56,7 @@ function monthlyPaymentsOf(world: World, club: ClubRecord): UserAttribute[] {
 }
 
 /** They have read what the club says about their data. */
-function privacyOf(world: World, club: ClubRecord): UserAttribute[] {
+function privacyOf(world: World, club: KeptClub): UserAttribute[] {
   const { dravoVoucherId, editedRegistrationOptions } = club;
   if (!editedRegistrationOptions) return [];
   return world.members(club.club).map(({ userAccountId }) => ({

@@ -47,6 +47,7 @@ export const newClubPaths = (world: World): Paths => ({
     const dravoVoucherId = world.nextId('club');
     const countryCode = field('countryCode').toUpperCase();
     world.clubs.set(club, {
+      unseen: true,
       dravoVoucherId,
       club,
       addressBookId: 100 + dravoVoucherId,

@@ -20,6 +20,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, map, Subject } from 'rxjs';
 import { vi } from 'vitest';
 import { Answering } from '../answering';
+import { wholeRecord } from '../session/clubs';
 import { World } from '../world';
 
 interface Options {
@@ -161,7 +162,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
     user,
     toasts,
     /** Opens a club, as choosing it does. */
-    enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId), code),
+    enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId).map(wholeRecord), code),
     /** What was asked of the server, of one method if named. */
     asked: (method?: string) => answering.received.filter((request) => !method || request.method === method),
     trouble: answering.trouble.bind(answering),

@@ -124,6 +124,7 @@ function markupOf(icon: string): string {
 function addProduct(world: World, site: Site): void {
   const club = 'brivel';
   world.unlisted.set(club, {
+    unseen: true,
     dravoVoucherId: Environment.brivelDravoVoucherId,
     club,
     addressBookId: Environment.brivelDravoVoucherId,

@@ -1,11 +1,10 @@
-import type { ClubRecord } from '@common/wire/session';
 import type { SponsorList } from '@common/wire/website';
 import type { MailSponsor } from '../outbox/outbox';
-import type { World } from '../world';
+import type { KeptClub, World } from '../world';
 import { siteFor } from './demo';
 
 /** The sponsors at the foot of a club's mails, while the club shows some there. */
-export function sponsorsInMail(world: World, { club, sitesData }: ClubRecord): MailSponsor[] {
+export function sponsorsInMail(world: World, { club, sitesData }: KeptClub): MailSponsor[] {
   if (!sitesData?.sponsorsInEmail) return [];
   const text = siteFor(world, club)?.files.get('sponsors.json') ?? '{}';
   const { headline = [], secondary = [] } = JSON.parse(text) as Partial<SponsorList>;

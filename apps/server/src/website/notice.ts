@@ -1,6 +1,6 @@
 import { withOwnPictures } from '@common/branding';
 import { languageOf, siteColours } from '@common/site-pages';
-import type { ClubRecord } from '@common/wire/session';
+import type { KeptClub } from '../world';
 import { folder } from './static';
 
 const texts = {
@@ -15,7 +15,7 @@ const texts = {
 } as const;
 
 /** What visitors meet where the app has drawn nothing for them: in the club's language and colours, too. */
-export function notice(kind: keyof typeof texts, club: ClubRecord): string {
+export function notice(kind: keyof typeof texts, club: KeptClub): string {
   const language = languageOf(club);
   const [title, text] = texts[kind][language];
   const name = escapeText(club.title);

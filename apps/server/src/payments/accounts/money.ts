@@ -3,6 +3,7 @@ import type { AccountsMethods } from '@common/wire/payments/accounts';
 import { isIt, isNone } from '../../doors';
 import { allow, File, type Handlers, insist, type Named, type Paths, type Session } from '../../handlers';
 import { asName, type Letter, writeToAddress } from '../../letters';
+import { clubFor } from '../../session/clubs';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { cardAccount, debitAccount, payer } from '../doors';
@@ -80,7 +81,7 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     const { goCardlessAccountId } = debitAccount(session, named, 'keep');
     const { clubRecord } = session;
     Object.assign(clubRecord, { goCardlessAccountId, lastEditedTimestamp: Date.now() });
-    return { dravoVoucher: clubRecord };
+    return { dravoVoucher: clubFor(session, session.clubRecord) };
   },
   oauthUrl: (_, session) => {
     accounts(session);

@@ -2,10 +2,9 @@ import { isCredit } from '@common/invoices';
 import { inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import type { ClubRecord } from '@common/wire/session';
 import { at, day } from '../../demo/tools';
 import type { Session } from '../../handlers';
-import { areaState, type World } from '../../world';
+import { areaState, type KeptClub, type World } from '../../world';
 import { ledgerOf, type KeptInvoice } from '../invoices/ledger';
 import { billsFor } from '../invoices/rights';
 import { seasonId } from '../products/seasons';
@@ -53,7 +52,7 @@ export function upToDate(
 /** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
 function monthlyStatements(
   world: World,
-  { club, dravoVoucherId, autoPayLimit = 0 }: ClubRecord,
+  { club, dravoVoucherId, autoPayLimit = 0 }: KeptClub,
 ): KeptStatement[] {
   const months = new Map<string, KeptInvoice[]>();
   const ledger = ledgerOf(world)(club);

@@ -1,9 +1,9 @@
 import { TestBed } from '@angular/core/testing';
 import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { wholeRecord } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AddressBookService } from './address-book.service';
 import { ClubRolesService } from './club-roles.service';
@@ -85,7 +85,7 @@ it('shows who waits only to those who may let them in', async () => {
   await asks();
   expect(administrator.device.asked('waitingUsers')).toHaveLength(1);
   const club = administrator.device.world.clubs.get('saltmarsh');
-  const unplaced = club && (await firstValueFrom(administrator.labels.getUnAllocated(club)));
+  const unplaced = club && (await firstValueFrom(administrator.labels.getUnAllocated(wholeRecord(club))));
   expect(unplaced?.map(({ firstName }) => firstName)).toEqual(['Kitty', 'Ravi']);
 });
 
@@ -180,7 +180,7 @@ it('leaves who answers an invitation the place that they have', async () => {
       .membership('saltmarsh', userAccountId)
       ?.roles.find(({ teamId }) => teamId === label.contactLabelId)?.name;
   const member = TestBed.inject(AddressBookService).getContactSync(userAccountId) as Contact;
-  const club = device.world.clubs.get('saltmarsh') as ClubRecord;
+  const club = wholeRecord(device.world.clubs.get('saltmarsh')!);
   expect(await roles.assignRole(member, label, club, true)).toBe(true);
   expect(place()).toBe('Manager');
 });

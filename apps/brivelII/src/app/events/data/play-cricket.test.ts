@@ -10,6 +10,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { paths as eventPaths } from '../../../../../server/src/events/paths';
 import { platformMatches } from '../../../../../server/src/events/platform-matches';
 import { type File, type PathRequest, Session } from '../../../../../server/src/handlers';
+import { wholeRecord } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { paths as sitePaths } from '../../../../../server/src/website/handlers';
 import type { World } from '../../../../../server/src/world';
@@ -82,7 +83,7 @@ describe('a match that a platform knows', () => {
   const check = async (event: EventFixture, force = true) => {
     const { currentUser } = { currentUser: device.user.value };
     const [club] = device.world.clubsOf(device.userAccountId);
-    await service.checkPlatform(page, event, club!, currentUser, false, force);
+    await service.checkPlatform(page, event, wholeRecord(club!), currentUser, false, force);
     await vi.advanceTimersByTimeAsync(100);
   };
   const saved = () =>

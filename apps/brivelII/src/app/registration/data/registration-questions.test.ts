@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { Environment } from '@common/environment';
 import { afterEach, expect, it } from 'vitest';
+import { wholeRecord } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { ClubRegistrationOptionsService } from './club-registration-options.service';
@@ -14,7 +15,7 @@ it('lets only who makes the product switch what all clubs are offered', async ()
   const { enter } = await signIn('Gwenllian Prys-Abercrombie', { world });
   enter('saltmarsh');
   const ros = TestBed.inject(ClubRegistrationOptionsService);
-  const offered = async () => (await ros.getClubRegistrationOptions(club, true)) || [];
+  const offered = async () => (await ros.getClubRegistrationOptions(wholeRecord(club), true)) || [];
   const before = await offered();
   const [{ registrationOptionId }] = before as [(typeof before)[number]];
   const switchOff = () => ros.toggleLive('registrationOptionLive', { registrationOptionId, isLive: false });

@@ -1,4 +1,4 @@
-import { Component, inject, type OnInit } from '@angular/core';
+import { Component, computed, inject, input, type OnInit } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -18,8 +18,8 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
         <app-club-head [club]="club" />
       }
       <div class="done">
-        <h2>{{ (isOpen ? 'regForms.linkOpen' : 'regForms.linkDone') | translate }}</h2>
-        @if (isOpen) {
+        <h2>{{ (isOpen() ? 'regForms.linkOpen' : 'regForms.linkDone') | translate }}</h2>
+        @if (isOpen()) {
           <p>{{ 'regForms.linkOpenText' | translate }}</p>
         }
         @if (account.loggedInUsingAssume) {
@@ -56,10 +56,14 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
 export class LinkDonePage implements OnInit {
   protected readonly account = inject(UserAccountService);
   protected readonly leaving = inject(LogOutService);
+  private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
 
+  /** They were asked only whether they stay. */
+  readonly season = input<string>();
+
   /** They left before they had answered all. */
-  protected readonly isOpen = !!inject(ClubRegistrationOptionsService).regFormRequired.value?.length;
+  protected readonly isOpen = computed(() => !this.season() && !!this.form.regFormRequired.value?.length);
   protected readonly club = toSignal(this.account.clubService.currentClub);
 
   async ngOnInit(): Promise<void> {

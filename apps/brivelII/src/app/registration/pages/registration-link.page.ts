@@ -42,7 +42,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
     if (this.season()) {
       const { currentUser, clubService } = this.account;
       await this.question.ask(await firstValueFrom(currentUser), clubService.getCurrentClub());
-      const next = this.account.isByLink ? '/registrationForm/done' : this.form.whereFrom();
+      const next = this.account.isByLink ? '/registrationForm/done?season=true' : this.form.whereFrom();
       return void (await this.navigation.navigateRoot(next));
     }
     const form = ['/registrationForm/membership'];
