@@ -121,7 +121,8 @@ test('a “No” to an event that is full meanwhile stands, since nobody could g
   const responseOptions = { ...training.responseOptions, spaces: places.size - 1 };
   calendar.events.set(training.eventFixtureId, { ...training, responseOptions });
   await page.goto(`/app/events/open/${training.eventFixtureId}`);
-  await page.getByRole('button', { name: 'No', exact: true }).first().click();
+  const event = page.locator('app-open-event');
+  await event.getByRole('button', { name: /^No\b/ }).first().click();
   await expect(page.getByText('This event is full')).toBeVisible();
   expect(server.received('respondToEvent')).toEqual([]);
 });

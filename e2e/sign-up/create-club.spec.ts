@@ -142,8 +142,22 @@ test('who comes for free drills gets them, though the code from the mail opens a
   await proveNumber(page, server.world);
   await page.getByRole('button', { name: 'Customise Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);
-  await expect(page.getByText('FREE Cricket Drills').first()).toBeVisible();
+  // Either of the two waits for the other.
+  const drills = page.getByText('FREE Cricket Drills').first();
+  const profile = page.getByRole('heading', { name: 'Complete your profile' });
+  await expect(profile.or(drills).first()).toBeVisible();
+  if (await profile.isVisible()) await completeProfile(page);
+  await expect(drills).toBeVisible();
 });
+
+async function completeProfile(page: Page) {
+  await page.locator('ion-select').click();
+  await page.getByRole('radio', { name: 'Female' }).click();
+  await page.getByLabel('Day', { exact: true }).selectOption('12');
+  await page.getByLabel('Month', { exact: true }).selectOption('June');
+  await page.getByLabel('Year', { exact: true }).selectOption('1984');
+  await page.getByRole('button', { name: 'Continue' }).click();
+}
 
 async function signUp(page: Page, world: World) {
   await page.goto('/welcome');

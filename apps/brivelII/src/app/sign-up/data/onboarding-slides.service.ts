@@ -165,8 +165,10 @@ export class OnboardingSlidesService {
   }
 
   private async offerFolder(code: string, club: ClubRecord): Promise<void> {
-    if (this.router.url.includes('welcome') || (await this.overlays.getTop())) return;
     if (await firstKnown(this.actions.hasAction('shownFreeFolderPopUp'))) return;
+    // A new founder may be asked for their own details first.
+    await this.afterOthers();
+    if (this.session.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return;
     setTimeout(() => void this.folders.openFreeFolderModal(code, club), 1000);
     this.actions.record('shownFreeFolderPopUp');
   }
