@@ -62,7 +62,7 @@ test('says which dropped files it cannot take, and takes the others', async ({ p
   });
   const alert = page.getByRole('alertdialog');
   await expect(alert).toContainText('poster.png: This file is too large');
-  await expect(alert).toContainText('list.txt: This kind of file');
+  await expect(alert).toContainText('list.txt: Only pictures and videos');
   await alert.getByRole('button', { name: 'Ok' }).click();
   await expect(tiles(page, 'rain.png')).toBeVisible();
 });
