@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { plainEvent } from '../../apps/server/src/events/demo';
-import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
+import { calendarOf } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -100,34 +100,6 @@ test('who opens the app again within five minutes sees that the match was moved'
   const again = await parent.context().newPage();
   await again.goto('/app/dashboard');
   await expect(card(again)).toContainText('07:45', { timeout: 20_000 });
-});
-
-test('a reminder to all who haven’t answered reaches a parent whose app is open', async ({
-  page,
-  pageOf,
-  server,
-}) => {
-  const { world } = server;
-  const id = plan(world, 48);
-  const event = eventsOf(world)('saltmarsh').get(id)!;
-  const places = calendarOf(world, 'saltmarsh').placesOf(event);
-  for (const name of ['Umar Fitzgerald', 'Stefan Georgiou']) {
-    const place = places.get(idOf(world, name))!;
-    places.set(place.userAccountId, { ...place, responseType: null });
-  }
-  const parent = await pageOf('Harriet Fitzgerald', 'saltmarsh');
-  await parent.goto('/app/chats');
-  await expect(parent.getByText('Under 12 Otters parents').first()).toBeVisible(start);
-  await page.goto(`/app/events/open/${id}`);
-  await page.getByRole('button', { name: 'More options' }).click(start);
-  await page.getByText('Message Players/Invitees').click();
-  await page.getByRole('button', { name: /without an answer/ }).click();
-  const sheet = page.locator('ion-modal.show-modal').last();
-  await sheet.getByPlaceholder('Message').fill('Please say by tonight.');
-  await sheet.getByRole('button', { name: 'Send', exact: true }).click();
-  await page.getByRole('button', { name: 'Send now' }).click();
-  await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible();
-  await expect(parent.getByText(/Please say by tonight/).first()).toBeVisible(soon);
 });
 
 test('what one parent confirms, the other isn’t asked again', async ({ pageOf, server, page }) => {

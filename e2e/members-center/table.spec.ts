@@ -50,7 +50,6 @@ test('an administrator decides on who asked to join, beside the table', async ({
   await table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true }).click();
   const profile = page.locator('app-member-profile');
   await profile.getByRole('button', { name: 'Let in', exact: true }).click();
-  await page.getByRole('button', { name: 'No', exact: true }).click();
   await expect(profile.getByText('Priyanka is in', { exact: true })).toBeVisible();
   await expect(table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true })).toHaveCount(0);
   await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
