@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, NavigationStart, Router } from '@angular/router';
 import { fromEvent } from 'rxjs';
+import { isShown } from './platform/data/is-shown';
 import { SeoService } from './platform/data/seo.service';
 import { StartService } from './start.service';
 
@@ -112,8 +113,6 @@ export class OpenedPageService {
     this.titles = [document.title];
   }
 }
-
-const isShown = (element?: Element | null) => !!element?.isConnected && element.checkVisibility();
 
 /** Of the innermost page that has one: beside a list, what is open there. */
 function headingOf(page: Element | null): HTMLElement | undefined {

@@ -12,6 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { isShown } from '@app/platform/data/is-shown';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -148,7 +149,7 @@ export class PaymentCentreMembershipsPage {
   }
 
   private isInSight(): boolean {
-    return !!this.host.closest('.panes')?.checkVisibility();
+    return isShown(this.host.closest('.panes'));
   }
 
   private async enter(club: string): Promise<void> {
