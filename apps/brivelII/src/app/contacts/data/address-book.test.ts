@@ -185,3 +185,13 @@ it('blocks everybody whom a person blocks in a row', async () => {
   expect(await saved).toEqual([true, true]);
   expect(device.user.value.brivelSettings?.contactsFilter?.blockedUserAccountIds).toEqual(ids);
 });
+
+it('tells of support staff in clubs where they are nobody, too', async () => {
+  const device = await signIn('Brivel Support');
+  const book = TestBed.inject(AddressBookService);
+  const names: string[] = [];
+  book.getCurrentUserAddressLabels().subscribe(({ firstName }) => names.push(firstName));
+  device.enter('saltmarsh');
+  device.user.next({ ...device.user.value, firstName: 'Brim' });
+  expect(names).toEqual(['Brivel', 'Brim']);
+});

@@ -147,10 +147,10 @@ export abstract class AddressBook {
 
   /** The signed-in person with their places in the current club. Only support staff come without any. */
   getCurrentUserAddressLabels(): Observable<CurrentUser> {
-    return this.user.member.pipe(
-      map((member) => (this.user.isSupportUser() ? this.user.getCurrentUser() : member)),
+    return combineLatest([this.user.currentUser, this.user.member]).pipe(
+      map(([user, member]) => (user.isSupportUser ? user : member)),
       filter((user) => !!user),
-      filter(({ addressLabels }) => this.user.isSupportUser() || !!addressLabels?.length),
+      filter(({ isSupportUser, addressLabels }) => !!isSupportUser || !!addressLabels?.length),
       distinctUntilChanged(),
     );
   }
