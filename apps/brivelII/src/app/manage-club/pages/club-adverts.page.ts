@@ -108,6 +108,7 @@ export class ClubAdvertsPage {
   protected edit(advert: ClubAdvert = blank()): void {
     this.currentAdvert.set(advert);
     this.progress.set(1);
+    this.uploading.set(undefined);
     this.isChanged = false;
     this.editingAdvert.set(true);
   }
@@ -130,6 +131,7 @@ export class ClubAdvertsPage {
     if (!file) return;
     if (!/^(image|video)\//.test(file.type)) return this.toasts.presentToast('clubAdverts.notTaken');
     const { id } = this.currentAdvert();
+    const isStillIt = () => this.currentAdvert().id === id;
     this.uploading.set(0);
     try {
       const upload = file.type.startsWith('image')
@@ -137,20 +139,17 @@ export class ClubAdvertsPage {
         : await this.media.uploadVideoSelected(file);
       const watching = upload
         ?.getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyRef))
+        .pipe(filter(isStillIt), takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
-      const isThere = await upload?.gotWsUploadSuccess();
+      const clubMedia = upload && (await this.media.untilArrived(upload));
       watching?.unsubscribe();
-      if (!upload || !isThere)
-        return void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
-      const items = (await this.media.getClubMedia()).clubMedia;
-      const found = items.find(({ clubMediaId }) => clubMediaId === upload.clubMediaId);
-      if (this.currentAdvert().id === id) this.change({ clubMedia: found ?? upload.getClubMedia() });
+      if (!clubMedia) void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
+      else if (isStillIt()) this.change({ clubMedia });
     } catch (error) {
       console.warn('No picture for the advert', error);
       void this.toasts.presentToast('clubAdverts.notTaken');
     } finally {
-      this.uploading.set(undefined);
+      if (isStillIt()) this.uploading.set(undefined);
     }
   }
 

@@ -9,6 +9,9 @@ import type { SharedItem } from '@app/shared/data/share-to.service';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { NewsfeedService } from './newsfeed.service';
 
+/** As long a person waits for a post. */
+const LIMIT = 60_000;
+
 /** Posts what the app made to be shared, or what another app shared into this one. */
 @Injectable({ providedIn: 'root' })
 export class ShareToNewsfeedService {
@@ -22,7 +25,7 @@ export class ShareToNewsfeedService {
   /** False when nothing was posted, which the person was told. */
   async share(item: SharedItem): Promise<boolean> {
     try {
-      const newsfeedPost = await this.loader.withLoader(() => this.post(item), 60_000);
+      const newsfeedPost = await this.loader.withLoader(() => this.post(item), LIMIT);
       await this.feed.mergeNew([newsfeedPost], { older: true });
     } catch (error) {
       const isTold = error instanceof RequestError || error instanceof TimeOutError;
@@ -36,8 +39,11 @@ export class ShareToNewsfeedService {
 
   private async post({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
     if (!dataUrl) return this.postText(text);
+    const asked = Date.now();
     const upload = await this.media.uploadImgSelected(pictureFile(dataUrl, fileName));
-    if (!upload || !(await upload.gotWsUploadSuccess())) throw new Error(upload?.error());
+    if (!upload || !(await this.media.untilArrived(upload))) throw new Error(upload?.error());
+    // The person was told to try again, and would find it twice.
+    if (Date.now() - asked > LIMIT) throw new Error('Nobody waits for it any more');
     const { newsfeedPostId } = await this.media.createNewsfeedPost([upload.clubMediaId], text);
     return this.media.publishNewsfeed(newsfeedPostId);
   }

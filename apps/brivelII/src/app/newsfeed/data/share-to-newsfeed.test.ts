@@ -4,21 +4,28 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { NewsfeedService } from './newsfeed.service';
 import { ShareToNewsfeedService } from './share-to-newsfeed.service';
 
 const dataUrl = `data:image/jpeg;base64,${btoa('picture')}`;
 
 it.each([
-  ['posts a picture once the library has it', true, ['strivo_Otters.jpeg', 'draft of 5', 'published 9']],
-  ['posts nothing when the picture did not arrive', false, ['strivo_Otters.jpeg']],
-])('%s', async (_, arrives, expected) => {
+  ['posts a picture once the library has it', 1, ['strivo_Otters.jpeg', 'draft of 5', 'published 9']],
+  ['posts nothing when the picture did not arrive', 0, ['strivo_Otters.jpeg']],
+  ['posts nothing once the person was told to try again', 61, ['strivo_Otters.jpeg']],
+])('%s', async (_, seconds, expected) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const isPosted = expected.length > 1;
   const done: string[] = [];
   const media = {
     uploadImgSelected: async ({ name }: File) => {
       done.push(name);
-      return { clubMediaId: 5, gotWsUploadSuccess: async () => arrives, error: () => 'No connection' };
+      return { clubMediaId: 5, error: () => 'No connection' };
+    },
+    untilArrived: async () => {
+      vi.setSystemTime(Date.now() + seconds * 1000);
+      return seconds ? { clubMediaId: 5 } : undefined;
     },
     createNewsfeedPost: async (ids: number[]) => {
       done.push(`draft of ${ids}`);
@@ -38,7 +45,7 @@ it.each([
     ],
   });
   const shared = await TestBed.inject(ShareToNewsfeedService).share({ dataUrl, fileName: 'strivo_Otters' });
-  expect(shared).toBe(arrives);
+  expect(shared).toBe(isPosted);
   expect(done).toEqual(expected);
-  expect(told).toEqual([arrives ? 'shareToNewsfeed.posted' : 'shareToNewsfeed.failed']);
+  expect(told).toEqual([isPosted ? 'shareToNewsfeed.posted' : 'shareToNewsfeed.failed']);
 });

@@ -13,7 +13,6 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, firstValueFrom } from 'rxjs';
 
 /** More than that nobody looks at. */
 const MOST = 5;
@@ -101,11 +100,9 @@ export class ProductImagesComponent {
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyed))
         .subscribe((fraction) => this.progress.set(fraction));
-      const isThere = await upload.gotWsUploadSuccess();
+      const stored = await this.library.untilArrived(upload);
       progress.unsubscribe();
-      if (!isThere) return void this.toasts.presentToast(upload.error() || 'productEditor.notUploaded');
-      const isMine = (item?: ClubMedia): item is ClubMedia => item?.clubMediaId === upload.clubMediaId;
-      const stored = await firstValueFrom(this.library.getMediaUpdater().pipe(filter(isMine)));
+      if (!stored) return void this.toasts.presentToast(upload.error() || 'productEditor.notUploaded');
       this.publish([...this.clubMedias(), stored]);
     } catch (error) {
       void this.toasts.presentToast(error instanceof Error ? error.message : 'productEditor.notUploaded');

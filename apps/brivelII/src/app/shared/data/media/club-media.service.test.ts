@@ -8,7 +8,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubMedia } from '@common/wire/media';
 import { provideTranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, firstValueFrom, NEVER, of, Subject } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, NEVER, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import type { ClubMediaUpload } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
@@ -27,7 +27,8 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
   };
   const socketConnected = new Subject<string>();
   const user = { userAccountId: 7, voucherAdministrator, addressBookId: 0 };
-  const uploads = { getBackgroundUploadsPending: () => of([]), restart: NEVER };
+  const pending = new BehaviorSubject<unknown[]>([]);
+  const uploads = { getBackgroundUploadsPending: () => pending, restart: NEVER };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
@@ -41,7 +42,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
       { provide: ClubMediaUploaderService, useValue: uploads },
     ],
   });
-  return { service: TestBed.inject(ClubMediaService), asked, socketConnected };
+  return { service: TestBed.inject(ClubMediaService), asked, pending, socketConnected };
 }
 
 it('registers forgotten uploads, and deletes only those that will never come', async () => {
@@ -128,6 +129,21 @@ it('hears after a break what the server finished meanwhile', async () => {
   list[0] = item(1, { thumbnailStatus: 'success' });
   await reconnect();
   expect((await done).clubMediaId).toBe(1);
+});
+
+it.each(['arrives', 'refused', 'given up'])('waits over a break until a file is %s', async (end) => {
+  const { service, pending } = setUp([]);
+  const upload = { interrupted: true } as ClubMediaUpload;
+  pending.next([upload]);
+  const isOver = vi.fn();
+  const arrived = service.untilArrived(upload).finally(isOver);
+  service.outcomes.next({ upload });
+  await new Promise((later) => setTimeout(later));
+  expect(isOver).not.toHaveBeenCalled();
+  upload.interrupted = false;
+  if (end === 'given up') pending.next([]);
+  else service.outcomes.next({ upload, clubMedia: end === 'arrives' ? item(3) : undefined });
+  expect((await arrived)?.clubMediaId).toBe(end === 'arrives' ? 3 : undefined);
 });
 
 it.each([

@@ -8,7 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
-import { filter, first, map, type Observable, Subject } from 'rxjs';
+import { filter, first, firstValueFrom, map, merge, type Observable, Subject } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
 import { ClubMediaUpload } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
@@ -60,6 +60,16 @@ export abstract class MediaUploads {
       filter((clubMedia) => !!clubMedia),
       first(),
     );
+  }
+
+  /** The same for who waits for it; nothing once it won't come, since it was refused or given up. */
+  untilArrived(upload: ClubMediaUpload): Promise<ClubMedia | undefined> {
+    const refused = this.outcomes.pipe(
+      filter((outcome) => outcome.upload === upload && !outcome.clubMedia && !upload.interrupted),
+    );
+    const givenUp = this.pendingUploads.pipe(filter((pending) => !pending.includes(upload)));
+    const ended = merge(refused, givenUp).pipe(map(() => undefined));
+    return firstValueFrom(merge(this.arrivalOf(upload), ended));
   }
 
   /** Starts all pictures and videos among the files, and answers when they are on their way. */
