@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths, type Session } from '../handlers';
 import { asName, writeToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
-import { registered } from '../sign-up/accounts';
+import { codeGoesTo, registered, waysInto } from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
 
@@ -16,7 +16,8 @@ interface SignIn {
 }
 
 interface Wish extends SignIn {
-  userAccountId: number;
+  /** The account's common credential: with it ends what was asked before the owner came. */
+  owner: string;
   until: number;
 }
 
@@ -53,14 +54,18 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   }
   if (mayChange(session, account)) {
     Object.assign(account, wish);
+    if (wish.email && account === world.accounts.get(account.userAccountId)) {
+      world.unproven.add(account.userAccountId);
+    }
     return false;
   }
   const link = linkFor(world, account, wish);
   const about = { club: asName(clubRecord.title), wish: named(wish), link };
   const { subject, text } = signInLetters.confirmChange[language](about);
-  const [mobile] = account.mobiles;
-  if (account.email) world.outbox.mail(account.email, subject, text);
-  else if (mobile) world.outbox.text(mobile.number, text);
+  const [first] = waysInto(account);
+  const place = first && codeGoesTo(world, account, first);
+  if (place?.includes('@')) world.outbox.mail(place, subject, text);
+  else if (place) world.outbox.text(place, text);
   return true;
 }
 
@@ -74,12 +79,13 @@ const asProven = (mobiles: Mobile[], { mobiles: known }: Account): Mobile[] =>
 /** A later wish takes the place of an earlier one. */
 function linkFor(world: World, { userAccountId }: Account, wish: SignIn): string {
   const wishes = wishesOf(world);
+  const owner = world.userHash(userAccountId);
   for (const [secret, known] of wishes) {
-    const isSame = known.userAccountId === userAccountId && Object.keys(known).some((key) => key in wish);
+    const isSame = known.owner === owner && Object.keys(known).some((key) => key in wish);
     if (isSame) wishes.delete(secret);
   }
   const secret = randomUUID();
-  wishes.set(secret, { ...wish, userAccountId, until: Date.now() + fortnight });
+  wishes.set(secret, { ...wish, owner, until: Date.now() + fortnight });
   return `${world.origin}/brivel/profile/confirm/${secret}`;
 }
 
@@ -105,20 +111,22 @@ const named = ({ email, mobiles }: SignIn) => ({
 export const signInChangePaths = (world: World): Paths => {
   const find = (secret: string) => {
     const wish = wishesOf(world).get(secret);
-    insist(wish && wish.until > Date.now(), 'There is nothing to confirm');
-    return wish;
+    const account = world.accounts.get(world.ownerOf(wish?.owner ?? ''));
+    insist(wish && account && wish.until > Date.now(), 'There is nothing to confirm');
+    const { email, mobiles } = wish;
+    return { account, wish: { ...(email !== undefined && { email }), ...(mobiles && { mobiles }) } };
   };
   return {
     // Programs that look through mail open the links in it, so only the button changes anything.
     'GET /brivel/profile/confirm/': ({ rest, language }) => {
       const { ask, yes } = confirmPages[language];
-      return new File('text/html', outsidePage(ask, wishes[language](named(find(rest))), { yes }, language));
+      return new File(
+        'text/html',
+        outsidePage(ask, wishes[language](named(find(rest).wish)), { yes }, language),
+      );
     },
     'POST /brivel/profile/confirm/': ({ rest, language }) => {
-      const { userAccountId, until, ...wish } = find(rest);
-      void until;
-      const account = world.accounts.get(userAccountId);
-      insist(account, 'There is no such account');
+      const { account, wish } = find(rest);
       const isTaken = wish.email && registered(world, wish.email);
       insist(!isTaken || isTaken === account, 'Another account has this e-mail address by now');
       Object.assign(account, wish, { edited: Date.now() });

@@ -6,6 +6,9 @@ import { type Account, areaState, type World } from '../world';
 /** Only a few accounts have a password. */
 const passwordsOf = areaState(() => new Map<number, { salt: Buffer; hash: Buffer }>());
 
+/** Addresses and numbers, each after its account, that may be those of who held the account before its owner came. */
+const doubtfulOf = areaState(() => new Set<string>());
+
 export const accountPaths = (world: World): Paths => ({
   'POST /brivel/Login/UserCheck.do': ({ fields }): UserCheck => {
     const { mobileNumber = '', email = '' } = fields;
@@ -80,16 +83,42 @@ export function register(world: World, email: string): Account {
 /** Of who proved to read this address. Whom a club entered before gets that account, and so finds the club there. */
 export function provenAccount(world: World, email: string): Account {
   const account = accountOf(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
-  if (account.registered === -1 || world.unproven.has(account.userAccountId)) beginAnew(world, account);
+  proved(world, account, codeGoesTo(world, account, email));
   return account;
 }
+
+/** Notes that who asks reads what comes to this address or number of the account. */
+export function proved(world: World, account: Account, way: string, asker = 0): void {
+  const { userAccountId, registered, mobiles } = account;
+  const mobile = mobiles.find(({ number }) => plain(number) === way);
+  const isFirst = registered === -1 || (mobile ? !mobile.mobileVerified : world.unproven.has(userAccountId));
+  // Who is in the account already only adds to it.
+  if (isFirst && asker !== userAccountId) beginAnew(world, account, way);
+  if (mobile) mobile.mobileVerified = true;
+}
+
+/**
+ * Where the code goes that lets somebody in by an address or number of the account. What was there before the owner came
+ * stays, since it is mostly theirs, too; but its code goes to what they proved.
+ */
+export function codeGoesTo(world: World, account: Account, way: string): string {
+  const isSure = (one: string) => !doubtfulOf(world).has(`${account.userAccountId} ${one}`);
+  return isSure(way) ? way : (waysInto(account).find(isSure) ?? way);
+}
+
+export const waysInto = ({ email, mobiles }: Account): string[] =>
+  [email.toLowerCase(), ...mobiles.map(({ number }) => plain(number))].filter(Boolean);
 
 /**
  * Somebody proved for the first time that an address or number is theirs. Whoever made the account in their name, or
  * entered them into a club, may not be in it with them.
  */
-export function beginAnew(world: World, account: Account): void {
+function beginAnew(world: World, account: Account, proven: string): void {
   const { userAccountId, registered } = account;
+  for (const way of waysInto(account).filter((one) => one !== proven)) {
+    doubtfulOf(world).add(`${userAccountId} ${way}`);
+    for (const proves of world.codes.keys()) if (proves.endsWith(` ${way}`)) world.codes.delete(proves);
+  }
   passwordsOf(world).delete(userAccountId);
   world.unproven.delete(userAccountId);
   world.renewCredentials(userAccountId);

@@ -3,7 +3,7 @@ import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { insist, type PathRequest, type Paths } from '../handlers';
 import { openRecord } from '../session/clubs';
 import type { World } from '../world';
-import { accountOf, provenAccount, registered } from './accounts';
+import { accountOf, codeGoesTo, provenAccount, registered } from './accounts';
 
 const reads = 'reads ';
 
@@ -13,14 +13,16 @@ export function oneTimeCodePaths(world: World): Paths {
     insist(fields['recaptchaToken'] === humanToken(action), 'This does not look like a person');
     const email = addressOf(fields['email']);
     insist(email, 'No address');
-    if (!!(known ? accountOf : registered)(world, email) !== known) {
+    const account = (known ? accountOf : registered)(world, email);
+    if (!!account !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
     const { code, secret } = world.issueCode(reads + email);
     const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
-    const { subject, text } = codeLetter(code, language, link);
-    world.outbox.mail(email, subject, text);
+    const place = account ? codeGoesTo(world, account, email) : email;
+    sendCode(world, place, codeLetter(code, language, link));
+    if (place !== email) sendCode(world, email, elsewhere[language]);
     return { result: 'sent_email' };
   };
 
@@ -41,6 +43,23 @@ export function oneTimeCodePaths(world: World): Paths {
       };
     },
   };
+}
+
+/** For who looks into their mail for a code that went to their phone. */
+const elsewhere = {
+  en: {
+    subject: 'Your Brivel code is on your phone',
+    text: 'We sent your one-time code as a text message, to the number with which you signed in first.',
+  },
+  es: {
+    subject: 'Tu código de Brivel está en tu teléfono',
+    text: 'Te hemos enviado el código de un solo uso por SMS, al número con el que entraste la primera vez.',
+  },
+};
+
+export function sendCode(world: World, place: string, { subject, text }: { subject: string; text: string }) {
+  if (place.includes('@')) world.outbox.mail(place, subject, text);
+  else world.outbox.text(place, `${subject}. ${text}`);
 }
 
 /** A mail, or a text message, with the code that proves who somebody is. */

@@ -1,9 +1,9 @@
 import { humanToken } from '@common/human-token';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { insist, type Paths } from '../handlers';
-import type { World } from '../world';
-import { beginAnew, ownerOf, plain } from './accounts';
-import { codeLetter } from './one-time-codes';
+import type { Account, World } from '../world';
+import { codeGoesTo, ownerOf, plain, proved } from './accounts';
+import { codeLetter, sendCode } from './one-time-codes';
 
 /** What a code that was sent to a phone proves, for us and for the verification service, and what the service's word does. */
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
@@ -32,16 +32,19 @@ const countries: [string, number, number, number, number][] = [
 export function phonePaths(world: World): Paths {
   const asked = new Map<string, number>();
 
-  const prove = (number: string, proof: string, code: string): CodeAnswer => {
-    const found = world.redeemCode(proof + plain(number), code);
+  /** No text message reaches a landline. */
+  const placeFor = (account: Account, phone: string) =>
+    codeGoesTo(world, account, (/^\+44[12]/.test(phone) && account.email.toLowerCase()) || phone);
+
+  const prove = (number: string, proof: string, code: string, asker: number): CodeAnswer => {
+    const phone = plain(number);
+    const found = world.redeemCode(proof + phone, code);
     if (found !== 'right') return refusals[found];
-    const account = ownerOf(world, number);
+    const account = ownerOf(world, phone);
     insist(account, 'Nobody has this number');
-    const mobile = account.mobiles.find((one) => plain(one.number) === plain(number));
-    if (mobile && !mobile.mobileVerified) {
-      beginAnew(world, account);
-      mobile.mobileVerified = true;
-    }
+    const place = placeFor(account, phone);
+    insist(place === phone || proof === answers, 'The code for this number goes elsewhere');
+    proved(world, account, place, asker);
     return { userAccountId: account.userAccountId, userHash: world.signIn(account.userAccountId) };
   };
 
@@ -54,24 +57,22 @@ export function phonePaths(world: World): Paths {
       const phone = plain(query.get('mobileNumber') ?? '');
       const account = ownerOf(world, phone);
       if (!account) return { result: 'unknown' };
+      const place = placeFor(account, phone);
       // Text messages to other countries are the app's own affair.
-      if (query.get('clientSendSMS') === 'true' && !phone.startsWith('+44')) {
+      if (place === phone && query.get('clientSendSMS') === 'true' && !phone.startsWith('+44')) {
         return { clientShouldSMS: true, aLen: 6 };
       }
       const before = asked.get(phone) ?? 0;
       if (before > Date.now() - patience) return { previousCodeRequest: before, aLen: 5 };
       asked.set(phone, Date.now());
       const { code } = world.issueCode(answers + phone);
-      const { subject, text } = codeLetter(code, language);
-      const isLandline = /^\+44[12]/.test(phone);
-      if (isLandline) world.outbox.mail(account.email, subject, text);
-      else world.outbox.text(phone, `${subject}. ${text}`);
-      return { success: true, aLen: 5, ...(isLandline ? { sentEmail: true } : { sentSms: true }) };
+      sendCode(world, place, codeLetter(code, language));
+      return { success: true, aLen: 5, ...(place.includes('@') ? { sentEmail: true } : { sentSms: true }) };
     },
-    'GET /brivel/VerifyMobile.do': ({ query }) =>
-      prove(query.get('mobileNumber') ?? '', answers, query.get('activationCode') ?? ''),
-    'GET /brivel/VerifyFirebaseMobile.do': ({ query }) =>
-      prove(query.get('mobileNumber') ?? '', confirmed, query.get('idToken') ?? ''),
+    'GET /brivel/VerifyMobile.do': ({ query, userId }) =>
+      prove(query.get('mobileNumber') ?? '', answers, query.get('activationCode') ?? '', userId),
+    'GET /brivel/VerifyFirebaseMobile.do': ({ query, userId }) =>
+      prove(query.get('mobileNumber') ?? '', confirmed, query.get('idToken') ?? '', userId),
 
     // Plays the outside service that knows places: in which country one is, and where an address lies.
     'GET /outside/maps/api/geocode/json': ({ query }) => {

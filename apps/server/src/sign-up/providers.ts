@@ -3,7 +3,7 @@ import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { File, insist, type PathRequest, type Paths } from '../handlers';
 import { openRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
-import { provenAccount, registered } from './accounts';
+import { codeGoesTo, provenAccount, registered } from './accounts';
 
 /** A person as Google, Apple or Facebook knows them. */
 interface Identity {
@@ -17,8 +17,8 @@ interface Identity {
 const identitiesOf = areaState(() => ({
   /** By the code that the provider gave the app. */
   proven: new Map<string, Identity>(),
-  /** The account of an identity, by provider and id. */
-  linked: new Map<string, number>(),
+  /** The account of an identity, by provider and id. It ends with the account's older credentials. */
+  linked: new Map<string, string>(),
 }));
 
 const names: Record<string, string> = { google: 'Google', apple: 'Apple', facebook: 'Facebook' };
@@ -35,17 +35,18 @@ export function providerPaths(world: World): Paths {
       const identity = identities.proven.get(authorizationCode);
       insist(identity?.provider === type, 'The provider does not know this person');
       const link = `${identity.provider} ${identity.id}`;
-      const linked = world.accounts.get(identities.linked.get(link) ?? 0);
+      const linked = world.accounts.get(world.ownerOf(identities.linked.get(link) ?? ''));
       const known = linked ?? registered(world, identity.email);
 
-      if (as === 'login' && !known) return { error: 'please register first' };
+      const isIn = linked ?? (known && codeGoesTo(world, known, identity.email) === identity.email);
+      if (as === 'login' && !isIn) return { error: 'please register first' };
       if (as === 'register' && known) {
         return { error: { userAccountId: known.userAccountId, email: known.email } };
       }
       const account = linked ?? provenAccount(world, identity.email);
       account.firstName ||= identity.givenName;
       account.lastName ||= identity.familyName;
-      identities.linked.set(link, account.userAccountId);
+      identities.linked.set(link, world.userHash(account.userAccountId));
       const user = { ...account, userHash: world.signIn(account.userAccountId) };
       const clubs = world.clubsOf(account.userAccountId).map(openRecord);
       if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };

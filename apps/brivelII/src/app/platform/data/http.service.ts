@@ -17,8 +17,8 @@ const proof = (credential?: string): Record<string, string> =>
 export class HttpService {
   private readonly http = inject(HttpClient);
 
-  get<T>(address: string, params?: Record<string, string>): Observable<T> {
-    return this.http.get<T>(resolve(address), { params });
+  get<T>(address: string, params?: Record<string, string>, credential?: string): Observable<T> {
+    return this.http.get<T>(resolve(address), { params, headers: proof(credential) });
   }
 
   post<T>(address: string, body?: unknown, credential?: string): Observable<T> {

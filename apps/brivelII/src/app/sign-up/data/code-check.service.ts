@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import type { CodeAnswer } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
@@ -14,6 +15,7 @@ export interface SocialData {
 /** Asks the server whether a code proves a phone number. */
 @Injectable({ providedIn: 'root' })
 export class CodeCheckService {
+  private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
 
   /** For a code that the server sent. */
@@ -36,6 +38,9 @@ export class CodeCheckService {
       networkName: social.network === 'windows' ? 'microsoft' : social.network,
       networkId: social.id,
     };
-    return firstValueFrom(this.http.get<CodeAnswer>(path, { ...fields, dec: 'none', ...network }));
+    // Who is signed in proves one more number of theirs, and stays signed in everywhere.
+    const { userHash } = this.account.getCurrentUser();
+    const query = { ...fields, dec: 'none', ...network };
+    return firstValueFrom(this.http.get<CodeAnswer>(path, query, userHash));
   }
 }
