@@ -32,7 +32,6 @@ const form: Method[] = [
   'latestClubSeason',
   // Whether somebody stays for the season.
   'getAllClubSeasons',
-  'getAllClubSeasons',
   'getStripeClubProducts',
   'clubRegistrationOptions',
   'answerRegistrationOption',

@@ -1,16 +1,17 @@
 import { expect, it } from 'vitest';
-import type { PathRequest } from '../handlers';
+import { type PathRequest, Session } from '../handlers';
 import { World } from '../world';
 import { paths } from './handlers';
 
 it('gives the prepared figures of a club only to who keeps its money', () => {
   const world = new World();
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
-  const ask = (name: string) =>
-    paths(world)['GET /brivel/overview/']!({
-      rest: `${dravoVoucherId}/data.json`,
-      userId: name ? world.personNamed(name).userAccountId : 0,
-    } as PathRequest);
+  const ask = (name: string) => {
+    const userId = name ? world.personNamed(name).userAccountId : 0;
+    const session = (club: string) => new Session(world, userId, club);
+    const request = { rest: `${dravoVoucherId}/data.json`, userId, session };
+    return paths(world)['GET /brivel/overview/']!(request as PathRequest);
+  };
   expect(() => ask('')).toThrow('no such file');
   expect(() => ask('Noor Haddad')).toThrow('Only administrators');
   expect(ask('Gwenllian Prys-Abercrombie')).toHaveProperty('invoiceOverview.length', 90);

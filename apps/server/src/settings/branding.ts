@@ -3,7 +3,7 @@ import { uploadFault } from '@common/uploads';
 import type { FoundImage } from '@common/wire/settings';
 import { randomUUID } from 'node:crypto';
 import { scenePath } from '../demo/scenes';
-import { insist, type Paths, Session } from '../handlers';
+import { insist, type Paths } from '../handlers';
 import { change } from '../session/handlers';
 import { readPublicPage } from '../shared/public-web';
 import { storageOf } from '../shared/storage';
@@ -13,26 +13,21 @@ const enough = 12;
 
 /** How a club looks: its pictures, and where to find colours and pictures for it. */
 export function brandingPaths(world: World): Paths {
-  const administrator = (userId: number, club = '') => {
-    const session = new Session(world, userId, club);
-    insist(session.administrator, 'Only administrators can change the club');
-    return session.clubRecord;
-  };
   return {
-    'POST /brivel/Voucher/SetImage.do': ({ fields, userId }) => {
-      const session = new Session(world, userId, fields['club'] ?? '');
+    'POST /brivel/Voucher/SetImage.do': ({ fields, session: sessionIn }) => {
+      const session = sessionIn(fields['club'] ?? '');
       const club = session.clubRecord;
       const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
       const isPng = content.subarray(1, 4).toString('latin1') === 'PNG';
       insist(!uploadFault(isPng ? 'image/png' : '', content.length), 'This is no picture');
       const path = `clubs/${club.club}/${randomUUID()}.png`;
-      storageOf(world).save(path, 'image/png', content);
       const image = `/storage/${path}`;
       const changes =
         fields['kind'] === 'banner'
           ? { bannerImage: image }
           : { groupIcon: image, branding: { ...club.branding, logo: image } };
       change(session, changes);
+      storageOf(world).save(path, 'image/png', content);
       return { image };
     },
 
@@ -60,8 +55,10 @@ export function brandingPaths(world: World): Paths {
     },
 
     /** The real one asks a picture search. */
-    'POST /brivel/Voucher/SearchImages.do': ({ fields, userId }): { images: FoundImage[] } => {
-      const { club, title } = administrator(userId, fields['club']);
+    'POST /brivel/Voucher/SearchImages.do': ({ fields, session }): { images: FoundImage[] } => {
+      const { administrator, clubRecord } = session(fields['club'] ?? '');
+      insist(administrator, 'Only administrators can change the club');
+      const { club, title } = clubRecord;
       if (fields['kind'] === 'logo') {
         const crests = [...world.clubs.values()].sort((one) => (one.club === club ? -1 : 1));
         return {
