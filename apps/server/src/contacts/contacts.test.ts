@@ -267,7 +267,8 @@ it('gives a profile to another account only with its password, and no phone numb
   await expect(ask('Noor Haddad', 'updateProfile', { ...profile, password: 'guess' })).rejects.toThrow(
     'e-mail',
   );
-  const mobiles = wren.mobiles;
+  // However it is written.
+  const mobiles = wren.mobiles.map((mobile) => ({ ...mobile, number: mobile.number.replace('+44', '+44 ') }));
   const { addressId, addressBookId } = address;
   const update = { addressId, addressBookId, targetUserAccountId: laila, updateFields: { mobiles } };
   await expect(ask('Noor Haddad', 'updateProfile', update)).rejects.toThrow('phone number');

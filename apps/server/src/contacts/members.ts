@@ -21,7 +21,7 @@ import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { keepText } from '../registration/questions';
 import { clubFor } from '../session/clubs';
-import { checkPassword } from '../sign-up/accounts';
+import { checkPassword, plain } from '../sign-up/accounts';
 import type { Account, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
 import { hasOffice, member, team } from './doors';
@@ -302,10 +302,11 @@ function change({ world }: Session, member: Member, fields: Partial<ContactAddre
 
 function findAccount({ world }: Session, { email, mobileNumber }: Fields<NewContact>): Account | undefined {
   const mail = email?.trim().toLowerCase();
+  const phone = plain(mobileNumber ?? '');
   return [...world.accounts.values()].find(
     (account) =>
       (mail && account.email.toLowerCase() === mail) ||
-      (mobileNumber && account.mobiles.some(({ number }) => number === mobileNumber)),
+      (phone && account.mobiles.some(({ number }) => plain(number) === phone)),
   );
 }
 
@@ -431,8 +432,8 @@ function handOver(
   void [clubAccesses, isWebmaster];
   addresses.set(member.addressId, address);
   world.leave(club, member.userAccountId);
-  const plain = { administrator: false, treasurer: false, noPayments: false, userAccountId };
-  const joined = world.join(club, userAccountId, { ...member, ...plain, edited: Date.now() });
+  const withoutRights = { administrator: false, treasurer: false, noPayments: false, userAccountId };
+  const joined = world.join(club, userAccountId, { ...member, ...withoutRights, edited: Date.now() });
   for (const child of world.members(club)) {
     child.guardianIds = child.guardianIds.map((id) => (id === member.userAccountId ? userAccountId : id));
   }
@@ -455,9 +456,9 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   if (mobiles) {
     // Who has the number can sign in with it.
     insist(mayEdit(session, view, contact), 'You may not change this phone number');
-    const numbers = new Set(mobiles.map(({ number }) => number));
+    const numbers = new Set(mobiles.map(({ number }) => plain(number)));
     const isTaken = [...world.accounts.values()].some(
-      (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(number)),
+      (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(plain(number))),
     );
     insist(!isTaken || member.entered, 'Somebody else has this phone number');
     toConfirm = changeSignIn(session, account, { mobiles });

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths, type Session } from '../handlers';
 import { asName, writeToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
-import { codeGoesTo, registered, waysInto } from '../sign-up/accounts';
+import { codeGoesTo, ownerOf, registered, waysInto } from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
 
@@ -127,8 +127,13 @@ export const signInChangePaths = (world: World): Paths => {
     },
     'POST /brivel/profile/confirm/': ({ rest, language }) => {
       const { account, wish } = find(rest);
-      const isTaken = wish.email && registered(world, wish.email);
+      const isTaken = wish.email && registered(world, wish.email.toLowerCase());
       insist(!isTaken || isTaken === account, 'Another account has this e-mail address by now');
+      const owners = (wish.mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
+      insist(
+        owners.every((owner) => owner === account),
+        'Another account has this phone number by now',
+      );
       Object.assign(account, wish, { edited: Date.now() });
       wishesOf(world).delete(rest);
       const { thanks, back } = confirmPages[language];
