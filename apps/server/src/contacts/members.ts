@@ -130,8 +130,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const isThere = !world.membership(club, id)?.entered && world.devicesOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
       // Nobody gets from a link to other links.
-      const mayHave = !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
-      if (!purpose || !mayHave) return [{ userAccountId: id, lastActive }];
+      const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
+      if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
       const identifier = world.issuePass(linkFor(purpose, id, isMember ? club : ''));
       return [{ userAccountId: id, lastActive, identifier }];
     }),

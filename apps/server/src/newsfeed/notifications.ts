@@ -17,14 +17,16 @@ class Notifications {
   /** Goes to everybody until it is over. */
   restartWarning?: RestartWarning;
   private readonly byPerson = new Map<number, Notification[]>();
+  /** Whose list holds the demo's past, too: thousands may be told something at once, and few of them look. */
+  private readonly withPast = new Set<number>();
 
   constructor(private readonly world: World) {}
 
   of(userId: number): Notification[] {
-    const known = this.byPerson.get(userId);
-    if (known) return known;
-    const list: Notification[] = [];
-    this.byPerson.set(userId, list);
+    const list = this.listOf(userId);
+    if (this.withPast.has(userId)) return list;
+    this.withPast.add(userId);
+    const latest = list.splice(0);
     for (const { club } of this.world.clubsOf(userId)) {
       const member = this.world.membership(club, userId);
       // Where nothing is set up yet, nothing has happened.
@@ -34,6 +36,13 @@ class Notifications {
         this.add(userId, club, name, by ?? [], when, news);
       }
     }
+    list.push(...latest);
+    return list;
+  }
+
+  private listOf(userId: number): Notification[] {
+    const list = this.byPerson.get(userId) ?? [];
+    this.byPerson.set(userId, list);
     return list;
   }
 
@@ -59,7 +68,7 @@ class Notifications {
       folders: [],
       ...news,
     };
-    this.of(userId).push(notification);
+    this.listOf(userId).push(notification);
     return notification;
   }
 
