@@ -42,7 +42,6 @@ export interface DateMark {
   timestamp: number;
 }
 
-/** Five days before an event its draft shows to those whose team is picked. */
 /** So many are invited to a big social that unknown ones are not asked for. */
 const MANY = 250;
 

@@ -10,7 +10,6 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -42,7 +41,6 @@ export class EventMessagesService {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
-  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly pickers = inject(EventPickersService);
@@ -113,7 +111,6 @@ export class EventMessagesService {
 
   /** Writes to everybody who is invited, or to those of one answer: the person chooses. */
   async messageInvited(event: EventFixture, invited: readonly EventUser[]): Promise<void> {
-    await this.allKnown(invited);
     const lists: [InviteList, readonly EventUser[]][] = [
       ['unknown', invited.filter(({ responseType }) => !responseType)],
       ['available', invited.filter(({ responseType }) => responseType === 'Yes')],
@@ -156,7 +153,6 @@ export class EventMessagesService {
     messageType: InviteList,
     asNotification = false,
   ): Promise<void> {
-    await this.allKnown(invitees);
     const own = this.user.getCurrentUser().userAccountId;
     const recipientUserAccounts = this.membersOf(invitees)
       .map(({ contact }) => contact)
@@ -178,7 +174,6 @@ export class EventMessagesService {
     invitees: readonly EventUser[],
     list: InviteList,
   ): Promise<void> {
-    await this.allKnown(invitees);
     const { addressBookId } = this.clubs.getCurrentClub();
     const rows = this.membersOf(invitees).map(({ contact, eventUser }) => ({
       contact,
@@ -208,12 +203,6 @@ export class EventMessagesService {
       score: (event) => this.scores.text(event, sportCodeId),
     });
     await this.downloadCVSService.makeCVS(header, cells, 'events');
-  }
-
-  /** In the app's first seconds the members may still be on their way, and nobody of them is to be left out. */
-  private async allKnown(invitees: readonly EventUser[]): Promise<void> {
-    if (this.membersOf(invitees).length === invitees.length) return;
-    await this.loader.withLoader(() => this.book.whole());
   }
 
   /** Whom nobody knows is left out. */

@@ -2,11 +2,13 @@ import { computed, effect, inject, Injectable, signal, untracked } from '@angula
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode, isCancelled, isLiveEvent } from '@common/events';
+import { firstKnown } from '@common/first-known';
 import { isLabelManager, labelsById } from '@common/members';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';
 import { CompetitionsService } from './competitions.service';
 import { EventElsewhereService } from './event-elsewhere.service';
@@ -25,7 +27,10 @@ export class EventViewService {
   private readonly rights = inject(EventRightsService);
   private readonly competitions = inject(CompetitionsService);
   private readonly elsewhere = inject(EventElsewhereService);
-  private readonly addressBookReady = toSignal(inject(AddressBookService).addressBookReady);
+  private readonly loader = inject(LoaderService);
+  private readonly book = inject(AddressBookService);
+  private readonly addressBookReady = toSignal(this.book.addressBookReady);
+  private readonly isBookWhole = toSignal(this.book.full2022AddressBookReady);
 
   readonly eventFixtureId = signal(0);
   /** For who holds the event already. */
@@ -99,6 +104,14 @@ export class EventViewService {
       showGuardians: event.eventType === 'Social' || this.showGuardians(),
     });
   });
+  private readonly summaries = toObservable(this.summary);
+  /** In the first seconds the invited people still lack their names. */
+  readonly isKnown = computed(() => {
+    const summary = this.summary();
+    return (
+      !!summary && (!summary.missing.some(({ userAccountId }) => userAccountId > 0) || !!this.isBookWhole())
+    );
+  });
   private readonly lists = computed(() => {
     const summary = this.summary();
     return summary && inviteeLists(summary);
@@ -152,10 +165,27 @@ export class EventViewService {
     });
   }
 
-  private async askWho(id: number, fresh: boolean, isOpened = false): Promise<void> {
+  /**
+   * Who is invited, for what a person begins before the list is there. Undefined when nobody can say, which they were
+   * told.
+   */
+  async invited(): Promise<EventUser[] | undefined> {
+    if (!this.isKnown()) {
+      const isTold = await this.loader.withLoader(async () => {
+        if (!this.summary() && !(await this.askWho(this.eventFixtureId(), false))) return false;
+        await Promise.all([firstKnown(this.summaries), this.book.whole()]);
+        return true;
+      });
+      if (!isTold) return undefined;
+    }
+    return this.summary()?.invited;
+  }
+
+  private async askWho(id: number, fresh: boolean, isOpened = false): Promise<boolean> {
     this.hasFailed.set(false);
     const isTold = await this.events.getInviteData(id, fresh, isOpened);
     if (id === this.eventFixtureId()) this.hasFailed.set(!isTold);
+    return isTold;
   }
 
   private async lookElsewhere(id: number, address: string): Promise<void> {

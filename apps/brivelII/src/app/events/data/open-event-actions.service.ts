@@ -189,7 +189,8 @@ export class OpenEventActionsService {
   }
 
   async message(event: EventFixture): Promise<void> {
-    await this.messages.messageInvited(event, this.view.summary()?.invited ?? []);
+    const invited = await this.view.invited();
+    if (invited) await this.messages.messageInvited(event, invited);
   }
 
   /** Writes down how a match ended. False while it isn't saved, as without a connection. */

@@ -10,11 +10,9 @@ import {
   signal,
   untracked,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
@@ -165,14 +163,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly isWithheld = computed(
     () => !!this.view.event()?.eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0),
   );
-  private readonly isBookWhole = toSignal(inject(AddressBookService).full2022AddressBookReady);
-  /** In the first seconds the invited people still lack their names. */
-  protected readonly isKnown = computed(() => {
-    const summary = this.view.summary();
-    return (
-      !!summary && (!summary.missing.some(({ userAccountId }) => userAccountId > 0) || this.isBookWhole())
-    );
-  });
   /** Managers answer for others. */
   protected readonly showManageOptions = signal(false);
   protected readonly shownRows = linkedSignal({ source: this.section, computation: () => BLOCK });
@@ -469,7 +459,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         this.modals.open(assignHelper, { event, isAttendance: true }, { backdropDismiss: false }),
       fines: () => this.reviewFees(event),
       kestro: () => this.attendance(),
-      download: () => this.messages.inviteDataDownload(event, this.view.summary()?.invited ?? [], 'invited'),
+      download: () => this.download(event),
       resetInvites: () => this.resetInvites(event),
       clearAvailability: () => this.utils.clearAvailability(event),
     };
@@ -482,8 +472,13 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     if (this.section() === 'teamsheet' && picked.length) {
       await this.messages.sendEventBroadcastMessage(event, picked, 'selected');
     } else {
-      await this.messages.messageInvited(event, this.view.summary()?.invited ?? []);
+      await this.actions.message(event);
     }
+  }
+
+  private async download(event: EventFixture): Promise<void> {
+    const invited = await this.view.invited();
+    if (invited) await this.messages.inviteDataDownload(event, invited, 'invited');
   }
 
   private async reviewFees({ eventFixtureId, contactLabelIds }: EventFixture): Promise<void> {
