@@ -71,6 +71,27 @@ it('asks for half a year at first, and after a restart for what changed', async 
   expect(asked(later)).toEqual([newest]);
 });
 
+it('shows at once what moved during a quick restart, and syncs no club that was left', async () => {
+  const first = await signIn(manager);
+  const near = (await open(first)).events
+    .filter(({ eventUserStatus, startDate }) => eventUserStatus && startDate > Date.now())
+    .slice(0, 2);
+  for (const event of near) change(first, event, { kit: 'Bibs' });
+  const { world, store } = first;
+  const device = await signIn(manager, { world, store });
+  const moved = new Set<number>();
+  TestBed.inject(EventFixtureService).viewEvents.subscribe((events = []) =>
+    moved.add(events.filter(({ kit }) => kit === 'Bibs').length),
+  );
+  await open(device);
+  expect([...moved]).toEqual([0, 2]);
+
+  await open(device, 'tern');
+  const { length } = device.asked('syncEvents');
+  await vi.advanceTimersByTimeAsync(6 * MINUTE);
+  expect(device.asked('syncEvents')).toHaveLength(length);
+});
+
 it('misses no change that happened before one which came by itself', async () => {
   const device = await signIn(manager);
   const service = await open(device);

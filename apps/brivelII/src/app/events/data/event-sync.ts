@@ -173,14 +173,17 @@ export abstract class EventSync {
   /** Asks the server for one event. False when there is none for the person. */
   async getEventFixture(eventFixtureId: number): Promise<EventFixture | false> {
     try {
-      const asked = this.bsms.request('getEventFixture', { eventFixtureId }, eventFixtureId, EVENT_HOLDS);
-      const { eventFixture } = await asked;
+      const { eventFixture } = await this.ask(eventFixtureId);
       await this.mergeEvents([eventFixture], { knownOnly: true });
       return this.find(eventFixtureId) ?? eventFixture;
     } catch (error) {
       this.giveUp(error);
       return false;
     }
+  }
+
+  private ask(eventFixtureId: number) {
+    return this.bsms.request('getEventFixture', { eventFixtureId }, eventFixtureId, EVENT_HOLDS);
   }
 
   /** For events that came with something else. */
@@ -220,8 +223,17 @@ export abstract class EventSync {
     if (!isFresh) return void (await this.wsEventFixtures());
     // A match may have moved since: what home shows is asked for by itself, and all else when its time has come.
     const near = this.coming().filter(({ startDate }) => startDate < Date.now() + (NEAR + 1) * DAY);
-    setTimeout(() => this.quietly(this.wsEventFixtures()), last + FRESH - Date.now());
-    await Promise.all(near.map(({ eventFixtureId }) => this.getEventFixture(eventFixtureId)));
+    const { club } = this.clubs.getCurrentClub();
+    const isHere = () => club === this.clubs.getCurrentClub().club;
+    const syncHere = () => {
+      if (isHere()) this.quietly(this.wsEventFixtures());
+    };
+    setTimeout(syncHere, last + FRESH - Date.now());
+    const answers = await Promise.allSettled(near.map(({ eventFixtureId }) => this.ask(eventFixtureId)));
+    if (!isHere()) return;
+    // Each merge draws the whole calendar anew.
+    const found = answers.flatMap((one) => (one.status === 'fulfilled' ? one.value.eventFixture : []));
+    if (found.length) await this.mergeEvents(found, { knownOnly: true });
   }
 
   /** Of the family, the next ones. */
