@@ -3,7 +3,8 @@ import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-i
 import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import type { PersistedRequest } from '@app/session/data/request-queue';
+import type { SocketRequest } from '@app/session/data/request-queue';
+import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
@@ -11,7 +12,7 @@ import { fullName } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
-import { combineLatest, map, of, pairwise, switchMap } from 'rxjs';
+import { combineLatest, debounceTime, map, of, pairwise, switchMap } from 'rxjs';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
@@ -41,16 +42,24 @@ const AT_ONCE = 2000;
 /** At many grounds there is no network. */
 const keep = { persisted: true };
 
+/** Whether people are there, or signed out, by the key of the mark. */
+type Marks = ReadonlyMap<string, boolean>;
+
+const without = (marks: Marks, left: Iterable<string>): Marks => {
+  const gone = new Set(left);
+  return new Map([...marks].filter(([mark]) => !gone.has(mark)));
+};
+
 /** The mark that a request on the device will make, by its key. */
-function markIn({ wsSendData }: PersistedRequest): [string, boolean][] {
-  const { method } = wsSendData;
+function markIn(request: SocketRequest): [string, boolean][] {
+  const { method } = request;
   if (method === 'kestroCheckIn') {
-    const { checkInData } = wsSendData as unknown as Request<'kestroCheckIn'>;
+    const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
     const { managerCheckIn, eventFixtureId, userAccountId } = checkInData;
     return managerCheckIn ? [[`in_${eventFixtureId}_${userAccountId}`, true]] : [];
   }
   if (!['selectForEvent', 'dropFromEvent', 'draftForEvent'].includes(method)) return [];
-  const fields = wsSendData as unknown as Request<'draftForEvent'>;
+  const fields = request as unknown as Request<'draftForEvent'>;
   const row = `${fields.eventFixtureId}_${fields.targetUserAccountId}`;
   return [
     method === 'draftForEvent' ? [`out_${row}`, !fields.delete] : [`in_${row}`, method === 'selectForEvent'],
@@ -84,21 +93,18 @@ export class AttendanceRegisterService {
   /** Events of whose marks others are yet to hear. */
   private readonly marked = new Set<number>();
   private telling?: ReturnType<typeof setTimeout>;
-  /** The rows that were marked here. */
+  /** The marks that were made here. */
   private readonly own = new Set<string>();
   /** By row: when somebody else marked a person as present. */
   private readonly markedByOthers = new Map<string, number>();
 
   /** Marks that the server hasn't confirmed yet; they show as if it had. */
-  private readonly wanted = signal<ReadonlyMap<string, boolean>>(new Map());
-  private readonly wss = inject(WebsocketService);
+  private readonly wanted = signal<Marks>(new Map());
+  private readonly writes = inject(WaitingWritesService);
   /** Those that wait on the device, also from before a restart. */
-  private readonly unsent = toSignal(
-    this.wss.persistedQueue.pipe(map((rows) => new Map(rows.flatMap(markIn)))),
-    {
-      initialValue: new Map<string, boolean>(),
-    },
-  );
+  private readonly unsent = computed(() => new Map(this.writes.here().flatMap(markIn)));
+  /** Those from before that have left it, until it is known what became of them. */
+  private readonly arrived = signal<Marks>(new Map());
 
   readonly all = toSignal(
     toObservable(this.ids).pipe(
@@ -121,7 +127,7 @@ export class AttendanceRegisterService {
   readonly rows = computed<RegisterRow[]>(() => {
     this.rights.members();
     const unsent = this.unsent();
-    const wanted = new Map([...unsent, ...this.wanted()]);
+    const wanted = new Map([...this.arrived(), ...unsent, ...this.wanted()]);
     return this.all().flatMap((event) => {
       const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
       if (!eventUsersData) return [];
@@ -162,18 +168,20 @@ export class AttendanceRegisterService {
   );
 
   constructor() {
-    this.wss.persistedQueue
-      .pipe(
-        map((rows) => rows.flatMap(markIn).map(([mark]) => mark)),
-        pairwise(),
-        takeUntilDestroyed(),
-      )
+    toObservable(this.unsent)
+      .pipe(pairwise(), takeUntilDestroyed())
       .subscribe(([before, now]) => {
         // After a restart nobody waits for its answer any more.
-        const isThere = before.some((mark) => !now.includes(mark) && !this.wanted().has(mark));
-        if (isThere) void Promise.all([this.load(), this.hearOfCheckIns()]);
+        const left = [...before].filter(([mark]) => !now.has(mark) && !this.own.has(mark));
+        if (left.length) this.arrived.update((marks) => new Map([...marks, ...left]));
       });
-    this.wss
+    // They leave one after another.
+    toObservable(this.arrived)
+      .pipe(debounceTime(SOON), takeUntilDestroyed())
+      .subscribe((marks) => {
+        if (marks.size) void this.settle(marks);
+      });
+    inject(WebsocketService)
       .pushes('pushEventUpdate')
       .pipe(takeUntilDestroyed())
       .subscribe(({ eventFixture }) => {
@@ -183,15 +191,15 @@ export class AttendanceRegisterService {
     effect(() => {
       const present = new Set(this.rows().flatMap(({ key, isPresent }) => (isPresent ? key : [])));
       for (const key of before ? present : []) {
-        if (!before?.has(key) && !this.own.has(key)) this.markedByOthers.set(key, Date.now());
+        if (!before?.has(key) && !this.own.has(`in_${key}`)) this.markedByOthers.set(key, Date.now());
       }
       if (this.isReady()) before = present;
     });
   }
 
-  async load(): Promise<void> {
+  async load(fresh = false): Promise<void> {
     this.hasFailed.set(false);
-    const loaded = await Promise.all(this.ids().map((id) => this.events.getInviteData(id)));
+    const loaded = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, fresh)));
     this.hasFailed.set(!loaded.every(Boolean));
   }
 
@@ -230,7 +238,8 @@ export class AttendanceRegisterService {
     const isOut = this.isSignOuts();
     const key = `${isOut ? 'out' : 'in'}_${row.key}`;
     this.changes = true;
-    if (!isOut) this.own.add(row.key);
+    this.own.add(key);
+    this.arrived.update((marks) => without(marks, [key]));
     this.wanted.update((marks) => new Map(marks).set(key, isMarked));
     try {
       if (isMatch) return await this.checkIn(row.eventUser);
@@ -246,11 +255,7 @@ export class AttendanceRegisterService {
       return !!isSaved;
     } finally {
       this.tellOthers(eventFixtureId);
-      this.wanted.update((marks) => {
-        const left = new Map(marks);
-        left.delete(key);
-        return left;
-      });
+      this.wanted.update((marks) => without(marks, [key]));
     }
   }
 
@@ -262,6 +267,12 @@ export class AttendanceRegisterService {
       for (const id of this.marked) this.events.pushEventUpdate(id);
       this.marked.clear();
     }, SOON);
+  }
+
+  /** Shows what the server made of marks, which it may have refused. */
+  private async settle(marks: Marks): Promise<void> {
+    await Promise.all([this.load(true), this.hearOfCheckIns()]);
+    this.arrived.update((all) => without(all, marks.keys()));
   }
 
   private async hearOfCheckIns(): Promise<void> {

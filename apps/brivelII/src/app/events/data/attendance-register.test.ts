@@ -1,15 +1,23 @@
 import { createEnvironmentInjector, EnvironmentInjector } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { isSelected } from '@common/events';
+import type { BehaviorSubject } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { eventsOf } from '../../../../../server/src/events/state';
+import { calendarOf, eventsOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AttendanceRegisterService } from './attendance-register.service';
 import { EventFixtureService } from './event-fixture.service';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
+
+const openRegister = () =>
+  createEnvironmentInjector(
+    [AttendanceRegisterService, GetInitialsPipe],
+    TestBed.inject(EnvironmentInjector),
+  ).get(AttendanceRegisterService);
 
 it('checks the players of a match in and leaves them in the team', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
@@ -29,10 +37,7 @@ it('checks the players of a match in and leaves them in the team', async () => {
   }
   const team = await inTeam(match);
 
-  const register = createEnvironmentInjector(
-    [AttendanceRegisterService, GetInitialsPipe],
-    TestBed.inject(EnvironmentInjector),
-  ).get(AttendanceRegisterService);
+  const register = openRegister();
   register.ids.set([match]);
   TestBed.tick();
   expect(register.isReady()).toBe(false);
@@ -48,4 +53,49 @@ it('checks the players of a match in and leaves them in the team', async () => {
   await register.toggleAttendance(row());
   expect(register.presentCount()).toBe(before + 1);
   expect(await inTeam(match)).toBe(team);
+});
+
+it('shows marks that a closed app left waiting, and asks once what became of them', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const events = TestBed.inject(EventFixtureService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const training = events.events.find(
+    ({ eventType, startDate }) => eventType === 'Training' && startDate > Date.now(),
+  )!;
+  const register = openRegister();
+  const id = training.eventFixtureId;
+  register.ids.set([id]);
+  TestBed.tick();
+  await register.load();
+  await vi.advanceTimersByTimeAsync(4000);
+  const [one, other, third] = register.rows().filter(({ isPresent }) => !isPresent);
+  const people = [one!, other!].map(({ eventUser }) => eventUser.userAccountId);
+
+  const queue = TestBed.inject(WebsocketService).persistedQueue as BehaviorSubject<unknown[]>;
+  const row = (userAccountId: number, targetUserAccountId: number, club = 'saltmarsh') => ({
+    userAccountId,
+    wsSendData: { method: 'selectForEvent', club, eventFixtureId: id, targetUserAccountId },
+  });
+  const [first, second] = people.map((person) => row(device.userAccountId, person));
+  const strangers = row(device.userAccountId + 1, third!.eventUser.userAccountId);
+  const marked = () => {
+    TestBed.tick();
+    const rows = register.rows().filter(({ key }) => [one, other, third].some((each) => each!.key === key));
+    return rows.filter(({ isPresent }) => isPresent).map(({ eventUser }) => eventUser.userAccountId);
+  };
+  queue.next([first, second, strangers]);
+  expect(marked()).toEqual(people);
+
+  // The server took one and refused the other.
+  const asked = device.asked('eventFixtureUsers').length;
+  const calendar = calendarOf(device.world, 'saltmarsh');
+  calendar.placesOf(calendar.events.get(id)!).get(people[0]!)!.selected = 1;
+  queue.next([second, strangers]);
+  expect(marked()).toEqual(people);
+  queue.next([strangers]);
+  expect(marked()).toEqual(people);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(marked()).toEqual(people.slice(0, 1));
+  expect(device.asked('eventFixtureUsers')).toHaveLength(asked + 1);
 });

@@ -2,6 +2,9 @@ import type { SocketMethod } from '@common/wire/socket-method';
 
 const methods = (...names: SocketMethod[]): ReadonlySet<string> => new Set(names);
 
+/** They name nobody. */
+const withoutWords = () => '';
+
 /** How the queue treats the methods. What stands in no list is sent again until it is answered. */
 export const queueRules = {
   /** Unanswered for this long, the server is asked whether it is still there. */
@@ -77,10 +80,15 @@ export const queueRules = {
 
   /** What a refusal is about that comes when nobody waits for it any more, as after a restart. */
   wordsOf: {
+    acknowledgeSelection: withoutWords,
     answerRegistrationOption: ({ registrationOption }) =>
       (registrationOption as { title?: string } | undefined)?.title,
+    draftForEvent: withoutWords,
+    dropFromEvent: withoutWords,
     kestroCheckIn: ({ checkInData }) => (checkInData as { name?: string } | undefined)?.name,
     postComment: ({ comment }) => comment,
+    respondToEvent: withoutWords,
+    selectForEvent: withoutWords,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 
   /** They ask about the person, so they are asked again for the new club. Answers about a club are of no use there. */

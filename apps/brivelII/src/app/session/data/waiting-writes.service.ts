@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { computed, inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Method, Request } from '@common/wire/wire';
 import { ClubService } from './club.service';
@@ -12,15 +12,18 @@ export class WaitingWritesService {
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  /** In the current club, the oldest first. A template that asks is drawn again after each change. */
-  of<M extends Method>(method: M): Request<M>[] {
-    return this.rows()
+  /** All in the current club, the oldest first. */
+  readonly here = computed(() =>
+    this.rows()
       .filter(
         ({ wsSendData, userAccountId }) =>
-          wsSendData.method === method &&
-          wsSendData.club === this.club().club &&
-          userAccountId === Number(this.user().userAccountId),
+          wsSendData.club === this.club().club && userAccountId === Number(this.user().userAccountId),
       )
-      .map(({ wsSendData }) => wsSendData as unknown as Request<M>);
+      .map(({ wsSendData }) => wsSendData),
+  );
+
+  /** Those of one kind. A template that asks is drawn again after each change. */
+  of<M extends Method>(method: M): Request<M>[] {
+    return this.here().filter((request) => request.method === method) as unknown as Request<M>[];
   }
 }
