@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { Answering } from './answering';
+import { calendarOf } from './events/state';
 import { World } from './world';
 
 function setUp() {
@@ -110,4 +111,19 @@ it('shows nobody who plays to a widget on the web', async () => {
   const show = (method: string) => ask('Maëlle Kowalczyk', method, { userHash: '', apiKey });
   expect(await show('initWidgetUser')).toMatchObject({ responseType: 'success' });
   expect(await show('getContacts')).toMatchObject({ responseType: 'error' });
+});
+
+it('keeps the notes of events from a widget on the web', async () => {
+  const { world, ask } = setUp();
+  const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
+  const { events } = calendarOf(world, 'saltmarsh');
+  const [event] = events.values();
+  const { eventFixtureId } = event!;
+  const apiKey = world.issuePass({ userAccountId, club: 'saltmarsh' });
+  const show = async (fields: object) =>
+    (await ask('Maëlle Kowalczyk', 'getEventFixture', { eventFixtureId, ...fields })).responseData
+      .eventFixture;
+  events.set(eventFixtureId, { ...event!, notes: 'The key lies under the mat' });
+  expect((await show({})).notes).toContain('under the mat');
+  expect((await show({ userHash: '', apiKey })).notes).toBe('');
 });

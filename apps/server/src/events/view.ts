@@ -29,9 +29,12 @@ export class EventView {
 
   /** Somebody sits there. What is drawn for all, or stands in a page, sees what everybody may. */
   private readonly isPerson: boolean;
+  /** Whoever reads the page's source has its key. */
+  private readonly isInPage: boolean;
 
   constructor(private readonly session: Session) {
     this.isPerson = !session.pass || session.pass.purpose === 'assume';
+    this.isInPage = !!session.pass && !session.pass.purpose && !session.pass.eventFixtureId;
     this.calendar = calendarOf(session.world, session.club);
     this.labels = labelsById(labelsOf(session.world, session.club));
     this.view = new View(session);
@@ -117,7 +120,10 @@ export class EventView {
     const own = (invited && this.own(event)) || null;
     const place = own && !this.manages(event) ? asTold(own) : own;
     const spacesTaken = this.salesOf(event)?.taken ?? 0;
-    return { ...told(event), spacesTaken, eventUserStatus: place && this.withPayment(event, place) };
+    return {
+      ...{ ...told(event), spacesTaken, eventUserStatus: place && this.withPayment(event, place) },
+      ...(this.isInPage && forEverybody(event)),
+    };
   }
 
   /** What a device that knows the event already is sent while it may not know it. */
@@ -186,6 +192,12 @@ export class EventView {
     return this.calendar.placesOf(event).get(this.session.userId);
   }
 }
+
+/** Notes are for the members. Of an abandoned match they are all that says so. */
+const forEverybody = ({ notes }: KeptEvent): Partial<EventFixture> => ({
+  notes: notes?.includes('Abandoned') ? 'Abandoned' : '',
+  notificationText: '',
+});
 
 /** Until a team is published, only its managers know who is picked, and for what. */
 const asTold = (place: EventUser): EventUser => ({
