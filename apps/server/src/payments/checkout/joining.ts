@@ -1,6 +1,8 @@
+import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import { bringGuardians, putOn } from '../../contacts/roles';
 import type { World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
+import { shopOf } from '../products/shop';
 
 const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
@@ -13,7 +15,7 @@ export function joinTeams(
   club: string,
   { userTeams = [], invoiceProducts, paidById = 0 }: KeptInvoice,
 ): void {
-  const offered = new Set(invoiceProducts.flatMap(({ boughtContactLabelIds = [] }) => boughtContactLabelIds));
+  const offered = new Set(invoiceProducts.flatMap((line) => teamsOf(world, club, line)));
   for (const { userAccountId, teams } of userTeams) {
     const member = world.membership(club, userAccountId);
     const isFamily = userAccountId === paidById || member?.guardianIds.includes(paidById);
@@ -24,4 +26,16 @@ export function joinTeams(
       bringGuardians(world, member, team);
     }
   }
+}
+
+/** What is above a team is joined with it where the club says so. */
+function teamsOf(
+  world: World,
+  club: string,
+  { stripeProductId, boughtContactLabelIds = [] }: InvoiceProduct,
+): number[] {
+  const shop = shopOf(world)(club);
+  const product = shop.of(-1).find((one) => shop.withConcessions([one.stripeProductId]).has(stripeProductId));
+  if (!product?.displayOptions?.joinOnPurchase?.joinParentGroup) return boughtContactLabelIds;
+  return boughtContactLabelIds.flatMap((id) => [id, world.teams.get(id)?.parentId ?? 0]);
 }

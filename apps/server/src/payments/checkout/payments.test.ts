@@ -131,3 +131,24 @@ it('puts who has paid on the team and asks them to what it plans, and leaves a c
     false,
   );
 });
+
+it('puts who joins a team on the group above it where the club wants that, also at a lower price', async () => {
+  const { world, id, save, charge, card, pay } = await shoppers();
+  const { teamId, parentId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const teams = [teamId, parentId];
+  const join = async (name: string, title: string, joinParentGroup: boolean) => {
+    card(name);
+    const pass = { stripeProductTypeId: ProductType.Membership, cost: 10, boughtContactLabelIds: [teamId] };
+    const displayOptions = { joinOnPurchase: { joinParentGroup } };
+    const student = { displayname: null, stripeConcessionId: -1, concessionType: 'Student', cost: 5 };
+    const product = await save({ ...pass, title, displayOptions }, [student]);
+    const [lower] = product.concessionaryProducts;
+    await pay(name, await charge({ ...product, ...lower }, name), {
+      userTeams: [{ userAccountId: id(name), teams }],
+    });
+    const { roles } = world.membership('saltmarsh', id(name))!;
+    return teams.map((team) => roles.some((role) => role.teamId === team));
+  };
+  expect(await join('Tomasz Quill', 'Team alone', false)).toEqual([true, false]);
+  expect(await join('Wren Ito', 'Team and section', true)).toEqual([true, true]);
+});
