@@ -82,7 +82,6 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       (other) => isLive(other) && other.parentContactLabelId === id,
     );
     if (childLabels.length) return { childLabels };
-    keepLabel(session, { ...gone, deletedDate: Date.now() });
     endTeam(world, club, id, () => {
       world.teams.delete(id);
       for (const member of world.members(club)) {
@@ -92,6 +91,8 @@ export const labelHandlers: Handlers<ContactsMethods> = {
         withdrawFromPlanned(world, member, id);
       }
     });
+    // Only now: what the section above has planned asked its people, too.
+    keepLabel(session, { ...gone, deletedDate: Date.now() });
     return { deletedContactLabelIds: [id] };
   },
 

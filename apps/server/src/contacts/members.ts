@@ -437,6 +437,8 @@ function handOver(
   for (const child of world.members(club)) {
     child.guardianIds = child.guardianIds.map((id) => (id === member.userAccountId ? userAccountId : id));
   }
+  const teamIds = joined.roles.map(({ teamId }) => teamId);
+  inviteToPlanned(world, joined, teamIds);
   return {
     userAccountId,
     ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),

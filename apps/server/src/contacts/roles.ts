@@ -105,7 +105,9 @@ export function bringGuardians(world: World, member: Member, teamId: number): vo
 
 /** For who is new to a child's family, or comes into the club with the child. */
 export function bringGuardiansToAll(world: World, child: Member): void {
-  for (const { teamId, isPlayer } of child.roles) if (isPlayer) bringGuardians(world, child, teamId);
+  // Places of an archived season stay as they were.
+  const teams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
+  for (const { teamId } of teams) bringGuardians(world, child, teamId);
 }
 
 /** They leave with the last of their children; who only waits to be let in isn't there yet. */

@@ -162,6 +162,24 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   });
 });
 
+it('frees the places of who left the club, or the last team of a section, in what that has planned', async () => {
+  const { ask, id, world, team } = setUp();
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const calendar = calendarOf(world, 'saltmarsh');
+  const quiz = [...calendar.events.values()].find(({ title }) => title === 'Quiz and curry night')!;
+  const isAsked = (name: string) => calendar.placesOf(quiz).has(id(name));
+  const people = [player, 'Wren Ito', coach];
+  expect(people.map(isAsked)).toEqual([true, true, true]);
+  const wren = world.membership('saltmarsh', id('Wren Ito'))!;
+  const ended = team('Women’s 2nds');
+  wren.roles = wren.roles.filter(({ teamId }) => teamId === ended);
+  expect(wren.roles).toHaveLength(1);
+  await ask(administrator, 'deleteContactLabel', { contactLabelId: ended });
+  await ask(administrator, 'deleteContact', { targetUserAccountId: id(coach) });
+  // Who plays elsewhere is asked by their other team.
+  expect(people.map(isAsked)).toEqual([true, false, false]);
+});
+
 it('asks parents whether their children can come, by name, in the club’s language', () => {
   const say = (news: keyof typeof eventLetters, title: string, children: string[], isForReader: boolean) => {
     const about = { title, events: [], children, isForReader, name: '', address: '', club: '' };

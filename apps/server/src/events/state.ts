@@ -48,25 +48,21 @@ export class Calendar {
   /** Asks somebody who came onto a team to what it has planned already. */
   inviteNewcomer(member: Member, teamId: number): KeptEvent[] {
     const { userAccountId } = member;
-    const planned = [...this.events.values()].filter(
-      (event) => isLiveEvent(event) && event.startDate > Date.now() && this.isAskedTo(event, teamId),
-    );
-    return planned.flatMap((event) => {
+    const asked = this.planned.filter((event) => this.isAskedTo(event, teamId));
+    return asked.flatMap((event) => {
       if (this.invited.get(event.eventFixtureId)?.has(userAccountId)) return [];
       this.placesOf(event).set(userAccountId, placeOf(event, member));
-      const asked = { ...event, editedDate: Date.now() };
-      this.events.set(event.eventFixtureId, asked);
-      return asked;
+      const changed = { ...event, editedDate: Date.now() };
+      this.events.set(event.eventFixtureId, changed);
+      return changed;
     });
   }
 
   /** Takes who left a team out of what it has planned, unless another team, a manager or a payment keeps them there. */
   withdraw({ userAccountId, roles }: Member, teamId: number): KeptEvent[] {
     const sold = soldPlaces(this);
-    const planned = [...this.events.values()].filter(
-      (event) => isLiveEvent(event) && event.startDate > Date.now() && this.isAskedTo(event, teamId),
-    );
-    return planned.flatMap((event) => {
+    const asked = this.planned.filter((event) => this.isAskedTo(event, teamId));
+    return asked.flatMap((event) => {
       const places = this.placesOf(event);
       const place = places.get(userAccountId);
       const stays =
@@ -80,6 +76,20 @@ export class Calendar {
       this.events.set(event.eventFixtureId, left);
       return left;
     });
+  }
+
+  /** Who left the club takes nobody's place in what is planned. What was paid for stays. */
+  leaveClub(userAccountId: number): void {
+    const sold = soldPlaces(this);
+    for (const { eventFixtureId } of this.planned) {
+      if (sold.get(eventFixtureId)?.paid.get(userAccountId)) continue;
+      this.invited.get(eventFixtureId)?.delete(userAccountId);
+    }
+  }
+
+  /** What is still to come. */
+  get planned(): KeptEvent[] {
+    return [...this.events.values()].filter((event) => isLiveEvent(event) && event.startDate > Date.now());
   }
 
   private isAskedTo(event: KeptEvent, teamId: number): boolean {
@@ -105,6 +115,7 @@ const isForAll = ({ eventType }: KeptEvent) => eventType === 'Social';
 
 const calendars = areaState((world) => {
   const clubs = new Map<string, Calendar>();
+  world.followLeaving.push((club, userAccountId) => clubs.get(club)?.leaveClub(userAccountId));
   return (club: string): Calendar => {
     const known = clubs.get(club);
     if (known) return known;
@@ -133,8 +144,10 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
 /** For who has left a team: they aren't asked to what it has planned any more. */
 export function withdrawFromPlanned(world: World, member: Member, teamId: number): void {
   const { club, userAccountId, guardianIds } = member;
-  for (const event of calendarOf(world, club).withdraw(member, teamId)) {
-    const people = [userAccountId, ...guardianIds, ...managersOf(world, club, event)];
+  const calendar = calendarOf(world, club);
+  for (const event of calendar.withdraw(member, teamId)) {
+    const family = calendar.isAnnounced(event) ? [userAccountId, ...guardianIds] : [];
+    const people = [...family, ...managersOf(world, club, event)];
     world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
   }
 }
@@ -149,10 +162,9 @@ const managersOf = (world: World, club: string, { contactLabelIds }: KeptEvent):
 export function endTeam(world: World, club: string, teamId: number, leave: () => void): void {
   const calendar = calendarOf(world, club);
   const { events } = calendar;
-  const isPlanned = (event: KeptEvent) =>
-    isLiveEvent(event) && event.startDate > Date.now() && event.contactLabelIds.includes(teamId);
-  const [editedDate, planned] = [Date.now(), [...events.values()].filter(isPlanned)];
-  for (const event of planned.filter(({ contactLabelIds }) => contactLabelIds.length === 1)) {
+  const ofTeam = () => calendar.planned.filter(({ contactLabelIds }) => contactLabelIds.includes(teamId));
+  const editedDate = Date.now();
+  for (const event of ofTeam().filter(({ contactLabelIds }) => contactLabelIds.length === 1)) {
     const ended = { ...event, deletedDate: editedDate, editedDate };
     events.set(event.eventFixtureId, ended);
     const invited = calendar.isAnnounced(event) ? [...calendar.placesOf(event).keys()] : [];
@@ -161,7 +173,7 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
     world.push('saveEvent', club, { eventFixture: told(ended) }, people);
   }
   leave();
-  for (const event of [...events.values()].filter(isPlanned)) {
+  for (const event of ofTeam()) {
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
     events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
   }
