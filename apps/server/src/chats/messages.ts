@@ -211,7 +211,7 @@ function postToEach(
   session: Session,
   { listName, copyViaEmail, linkedTeamIds }: Fields<BroadcastList> = {},
 ): SentMessage {
-  const { world, club, userId, member, administrator } = session;
+  const { world, club, userId, member } = session;
   const chats = chatsOf(world);
   const asked = acceptedAmong(session, userAccountIds);
   // Who writes to nobody but themself tries out how it looks.
@@ -220,13 +220,12 @@ function postToEach(
   const people = members.map((one) => one.userAccountId);
   const isWhole = asked.length === new Set(userAccountIds).size;
   insist(people.length && isWhole, 'A message needs members to go to');
-  const manages = administrator || member.roles.some(({ isManager }) => isManager);
   const teams = new Set(member.roles.map(({ teamId }) => teamId));
   const near = members.every(
     (one) => one.administrator || one.treasurer || one.roles.some(({ teamId }) => teams.has(teamId)),
   );
   insist(
-    manages || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
+    session.managesSomething || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
     'Only managers may write to many people outside their teams',
   );
 

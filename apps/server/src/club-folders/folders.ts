@@ -111,10 +111,6 @@ export class FolderDesk {
     this.labelIds = memberLabelIds(places, new Map(labels));
   }
 
-  private get manager(): boolean {
-    return this.session.member.roles.some(({ isManager }) => isManager);
-  }
-
   /** The folder, as long as the person may know that it is there: what lies in a locked one is locked, too. */
   find(named: Id): KeptFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
@@ -144,14 +140,14 @@ export class FolderDesk {
   edit(named: Id): KeptFolder {
     const folder = this.open(named);
     const changes = folder.parentSessionFolderId > 0 && !folder.freeFolderCode;
-    insist(changes && (this.session.administrator || this.manager), 'You can’t change this folder');
+    insist(changes && this.session.managesSomething, 'You can’t change this folder');
     return folder;
   }
 
   /** Where something may be put. */
   target(named: Id): KeptFolder {
     const folder = this.open(named);
-    const writes = !folder.freeFolderCode && (this.session.administrator || this.manager);
+    const writes = !folder.freeFolderCode && this.session.managesSomething;
     insist(writes, 'You can’t add to this folder');
     return folder;
   }

@@ -6,7 +6,6 @@ import { isNone } from '../doors';
 import { type Handlers, insist } from '../handlers';
 import { writable } from '../writing';
 import { competition as competitionDoor, venue } from './doors';
-import { managesSomething } from './events';
 import { calendarOf } from './state';
 import { EventView } from './view';
 
@@ -57,7 +56,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   saveAddress: ({ address: sent }, session) => {
     const { world, club, clubRecord, rights } = session;
     const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
-    insist(managesSomething(session) || keepsCodes, 'Only managers can do this');
+    insist(session.managesSomething || keepsCodes, 'Only managers can do this');
     const { venues } = calendarOf(world, club);
     const known = isNone(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
     const changes = Object.entries(sent).filter(

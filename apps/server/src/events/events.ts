@@ -82,7 +82,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       contactLabelIds: teams ?? known.contactLabelIds,
       editedDate: now(view),
     };
-    if (isNew) insist(managesSomething(session), 'Only managers of a team can do this');
+    if (isNew) insist(session.managesSomething, 'Only managers of a team can do this');
     insistMayInvite(view, event, known);
     insist(event.title?.trim(), 'An event needs a title');
     insist(event.startDate > 0, 'An event needs a time');
@@ -210,9 +210,6 @@ function insistMayInvite(
       : added.every((id) => view.managesTeams([id], eventType));
   insist(mayInvite, 'Only managers of the team can do this');
 }
-
-export const managesSomething = ({ member, administrator }: Session) =>
-  administrator || member.roles.some(({ isManager }) => isManager);
 
 /** Changes that come in the same moment are still told apart by a sync. */
 export function now({ calendar }: EventView): number {

@@ -90,9 +90,8 @@ function reportOf(session: Session, mail: Bulletin): ForwardedEmail {
 
 const ofClub = ({ world, club }: Session) => bulletinsOf(world).filter((mail) => mail.club === club);
 
-function mayRead({ member, administrator }: Session): void {
-  const isManager = administrator || member.roles.some((role) => role.isManager);
-  insist(isManager, 'Only managers can see what became of the club’s e-mails');
+function mayRead({ managesSomething }: Session): void {
+  insist(managesSomething, 'Only managers can see what became of the club’s e-mails');
 }
 
 export const reportHandlers: Handlers<ManageClubMethods> = {

@@ -139,6 +139,8 @@ it('copies what the next season does not have, with the order of its choices', a
   expect(await reads()).toBeTruthy();
   former.roles = former.roles.filter(({ teamId }) => teamId !== now?.contactLabelId);
   expect(await reads()).toBeFalsy();
+  const reports = { offset: 0, noOneToOnes: false, getBrivelEmailEvents: false };
+  await expect(ask(coach, 'getForwardedEmailsReports', reports)).rejects.toThrow('Only managers');
 
   const copied = (await products(next.clubSeasonId)).find(({ title }) => title === 'Match fee');
   expect(copied?.displayOptions?.displayOrder).toEqual([

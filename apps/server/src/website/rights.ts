@@ -21,7 +21,7 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
 /** Whether a member may bring pictures and documents: who writes about a match needs them, too. */
 export function mayBringFiles(session: Session): boolean {
   const { isMember, editsWebsite } = readerOf(session);
-  if (editsWebsite || (isMember && session.member.roles.some(({ isManager }) => isManager))) return true;
+  if (editsWebsite || (isMember && session.managesSomething)) return true;
   const site = sitesOf(session.world).get(session.clubRecord.dravoVoucherId);
   return isMember && [...(site?.pages.values() ?? [])].some(({ url }) => reports(session, url));
 }

@@ -5,7 +5,6 @@ import { sumOf } from '@common/money';
 import { readRegistrationLink, registrationLinkFor } from '@common/registration-link';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
-import { managesSomething } from '../../events/events';
 import { type Fields, insist, type Session } from '../../handlers';
 import { type Reader, readersOf, Wording } from '../../letters';
 import { isOpen, ledgerOf } from './ledger';
@@ -86,7 +85,7 @@ export function sendTemplate(mail: Mail, session: Session): object {
       .members(club)
       .find(({ userAccountId: id }) => (isNone(named) ? address && isAsked(id) : isIt(named, id))) ?? {};
   insist(member, 'This is nobody of the club');
-  const mayWrite = mayAsk(session, member) || managesSomething(session) || member === userId;
+  const mayWrite = mayAsk(session, member) || session.managesSomething || member === userId;
   insist(mayWrite, 'Only those who collect the club’s money can do this');
   const write = template(mail, member, session);
   // Who never opened the club may still be asked for their details.
