@@ -1,8 +1,8 @@
 import { ProductType } from '@common/product-type';
-import type { EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { withPayments } from './invited';
+import { withInvited, withPayments } from './invited';
 
 const [parent, child] = [1, 2];
 
@@ -30,4 +30,11 @@ it('counts what is paid or being collected, not what went back or was a fine', (
   expect(paymentsOf({ owing: [{ goCardlessStatus: 'PENDING', createdTimestamp: 4 }] })[0]).toBe(4);
   expect(paymentsOf({ paid: [{ paidTimestamp: 5, refundedTimestamp: 6 }] })[0]).toBeUndefined();
   expect(paymentsOf({ paid: [{ paidTimestamp: 5, invoiceProducts: fine }] })[0]).toBeUndefined();
+});
+
+it('forgets the place of who isn’t asked any more', () => {
+  const [own, other] = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
+  const event = { eventUserStatus: own } as EventFixture;
+  expect(withInvited(event, [own!, other!], parent).eventUserStatus).toEqual(own);
+  expect(withInvited(event, [other!], parent).eventUserStatus).toBeNull();
 });

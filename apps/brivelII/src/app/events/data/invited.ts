@@ -15,8 +15,9 @@ export function withInvited(event: EventFixture, users: EventUser[], viewerId: n
     return paid === undefined || !!paid === !!user.paid ? user : { ...users[index]!, paid };
   });
   const eventUsersData: EventUsersData = { ...before, data, lastUpdated: Date.now() };
-  const own = users.find(({ userAccountId }) => userAccountId === viewerId);
-  return { ...event, eventUsersData, ...(own && { eventUserStatus: own }) };
+  // Who left a team isn't asked any more.
+  const own = users.find(({ userAccountId }) => userAccountId === viewerId) ?? null;
+  return { ...event, eventUsersData, eventUserStatus: own };
 }
 
 /** The event with what its invoices say of the people who are invited. */
