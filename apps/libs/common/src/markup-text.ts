@@ -15,7 +15,8 @@ export function markupToText(markup: string): string {
     .replace(/<\/(p|div|ul|ol|h\d)>/gi, '\n\n')
     .replace(/<[^>]+>/g, '')
     .replace(/&(?:#(\d+)|(\w+));/g, (entity, code: string, name: string) =>
-      code ? String.fromCodePoint(Number(code)) : (entities[name] ?? entity),
+      // No character has a higher number.
+      Number(code) <= 0x10ffff ? String.fromCodePoint(Number(code)) : (entities[name] ?? entity),
     )
     .replace(/\n{3,}/g, '\n\n')
     .trim();

@@ -17,6 +17,10 @@ it('takes no markup from what is typed', () => {
   expect(markupToText(textToMarkup(typed))).toBe(typed);
 });
 
+it('leaves a sign as it is that nobody can write', () => {
+  expect(markupToText('Tom &#38; Ann &#99999999; &amp; co.')).toBe('Tom & Ann &#99999999; & co.');
+});
+
 it('leaves out choices that say nothing', () => {
   expect(joinChoices(['Yes', ' ', 'Tea, cake', ''])).toBe('Yes\n,Tea, cake');
 });
