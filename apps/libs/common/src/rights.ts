@@ -77,7 +77,10 @@ export function postsNews(
   if (isAdministrator(person)) return [1, 2, 4].includes(allowed);
   const places = person.addressLabels?.filter(isLive) ?? [];
   const own = labels.filter(
-    (label) => isLive(label) && places.some(({ contactLabelId }) => contactLabelId === label.contactLabelId),
+    (label) =>
+      isLive(label) &&
+      isCurrent(label) &&
+      places.some(({ contactLabelId }) => contactLabelId === label.contactLabelId),
   );
   const isOnCommittee = own.some(({ displayManagement }) => displayManagement);
   const managed = managerLabelIds(places);

@@ -20,6 +20,8 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
       parentSectionContactLabelId: copyOf(label.parentSectionContactLabelId),
       parentSubSectionContactLabelId: copyOf(label.parentSubSectionContactLabelId),
       displayRegistration: false,
+      // Its page on the website and its league of steps go on, too.
+      ...{ sitesData: undefined, fitnessLeague: -1 },
     });
   }
   for (const member of world.members(club)) {

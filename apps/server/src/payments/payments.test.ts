@@ -129,6 +129,7 @@ it('copies what the next season does not have, with the order of its choices', a
   const otters = contactLabels.filter(({ name }) => name === 'Under 12 Otters');
   const [kept, now] = [clubSeasonId, 0].map((season) => otters.find((one) => one.archiveSeasonId === season));
   expect(kept).toMatchObject({ newSeasonId: now?.contactLabelId, displayTeam: true });
+  expect(now?.sitesData?.public && !kept?.sitesData).toBe(true);
   const sami = world.membership('saltmarsh', id('Sami Haddad'))!;
   expect(sami.roles.map(({ teamId }) => teamId)).toContain(kept?.contactLabelId);
   const former = world.membership('saltmarsh', id(coach))!;
