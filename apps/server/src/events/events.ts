@@ -13,7 +13,7 @@ import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { writable } from '../writing';
 import { plainEvent } from './demo';
-import { membersOn, placeOf, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
+import { membersOn, placeOf, runs, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
@@ -233,16 +233,6 @@ export function concerned({ calendar }: EventView, session: Session, event: Kept
       ...(isAnnounced && places.has(userAccountId) ? guardianIds : []),
     ]);
 }
-
-/** Whether somebody manages it, as an administrator, as who made it or with one of its teams. */
-export const runs = (
-  { world, club }: Session,
-  { creatorId, contactLabelIds }: KeptEvent,
-  userId: number,
-): boolean =>
-  !!world.membership(club, userId)?.administrator ||
-  creatorId === userId ||
-  contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
 
 /** Tells whom it concerns. What has become a draft disappears from the calendars of those who may not know it now. */
 function announce(view: EventView, session: Session, event: KeptEvent, before?: KeptEvent): void {

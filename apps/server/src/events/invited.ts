@@ -5,8 +5,8 @@ import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { textOf } from '../values';
-import { concerned, now, runs } from './events';
-import { type KeptEvent, membersOn, placeOf, told } from './state';
+import { concerned, now } from './events';
+import { type KeptEvent, membersOn, placeOf, runs, told } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 

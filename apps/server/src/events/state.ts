@@ -152,11 +152,21 @@ export function withdrawFromPlanned(world: World, member: Member, teamId: number
   }
 }
 
-const managersOf = (world: World, club: string, { contactLabelIds }: KeptEvent): number[] =>
+/** Whether somebody manages it, as an administrator, as who made it or with one of its teams. */
+export const runs = (
+  { world, club }: Place,
+  { creatorId, contactLabelIds }: KeptEvent,
+  userId: number,
+): boolean =>
+  !!world.membership(club, userId)?.administrator ||
+  creatorId === userId ||
+  contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
+
+const managersOf = (world: World, club: string, event: KeptEvent): number[] =>
   world
     .members(club)
     .map(({ userAccountId }) => userAccountId)
-    .filter((id) => contactLabelIds.some((teamId) => world.manages(club, id, teamId)));
+    .filter((id) => runs({ world, club }, event, id));
 
 /** Takes a team out of all that is planned. What is for this team alone goes with it; what was played stays. */
 export function endTeam(world: World, club: string, teamId: number, leave: () => void): void {
