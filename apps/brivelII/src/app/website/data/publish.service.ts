@@ -151,8 +151,7 @@ export class PublishService {
       teams: due.flatMap((item) => (item.type === 'Team' ? [item.data] : [])),
     };
     const all = { pages, teams: labels.filter(({ sitesData }) => sitesData?.public) };
-    const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } =
-      (await firstValueFrom(this.menu.getViewMenu())) ?? {};
+    const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = await this.known(this.menu.getViewMenu());
     const isOtherLook = lookEditedTimestamp > lastPublishedTimestamp;
     const chosen = editedOnly && !isOtherLook ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
@@ -188,8 +187,8 @@ export class PublishService {
 
   /** What goes online with the first article or team of a site. Who only writes a team's report leaves that to its webmasters. */
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
-    if (!this.rights.rights().editsWebsite) return [];
-    const first = firstPages(pages, await firstValueFrom(this.menu.getViewMenu()));
+    if (!this.rights.rights().editsWebsite || !firstPages(pages).length) return [];
+    const first = firstPages(pages, await this.known(this.menu.getViewMenu()));
     const built = await this.allStored(first);
     return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
   }

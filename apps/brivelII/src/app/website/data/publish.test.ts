@@ -1,0 +1,52 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { NetworkService } from '@app/platform/data/network.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { SiteMenu, SitePage } from '@common/wire/website';
+import { BehaviorSubject, of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { PublishService } from './publish.service';
+import { RedirectsService } from './redirects.service';
+import { RoPublishService } from './ro-publish.service';
+import { SiteFilesService } from './site-files.service';
+import { SiteWriter } from './site-writer';
+import { SponsorsService } from './sponsors.service';
+import { WebMenuService } from './web-menu.service';
+import { WebPagesService } from './web-pages.service';
+
+it('waits for the menu before the first article of a site goes online, and brings its pages along', async () => {
+  const page = (url: string, template: string) => ({ uuid: url, url, template, data: {} }) as SitePage;
+  const article = page('news/mud', 'News article');
+  const pages = [page('/', 'home'), page('history', 'Information'), article];
+  const menu = new BehaviorSubject<SiteMenu | undefined>(undefined);
+  const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      ...[ClubService, GeneralUtilsService, ModalService, NetworkService, PlatformService].map((one) =>
+        provide(one),
+      ),
+      ...[RedirectsService, RoPublishService, SiteFilesService, SiteWriter, SponsorsService].map((one) =>
+        provide(one),
+      ),
+      provide(ToastService),
+      provide(ContactLabelService, { allContactLabels: of([]), currentContactLabels: of([]) }),
+      provide(RightsService, { rights: () => ({ editsWebsite: true }) }),
+      provide(WebMenuService, { getViewMenu: () => menu }),
+      provide(WebPagesService, { getViewAllPages: () => of(pages), stored: async (one: SitePage) => one }),
+    ],
+  });
+  const service = TestBed.inject(PublishService);
+  const publisher = vi.spyOn(service, 'publisher').mockResolvedValue(true);
+  const published = service.publishRelative(article);
+  await new Promise((later) => setTimeout(later));
+  const links = { menuLinks: [], colOneLinks: [], colTwoLinks: [], joinLink: { page: '' } };
+  menu.next({ mainMenu: [{ page: 'history' }], header: links, footer: links } as unknown as SiteMenu);
+  await published;
+  const online = publisher.mock.calls[0]?.[0].map((task) => task.page?.url);
+  expect(online).toEqual(expect.arrayContaining(['/', 'history', 'news/mud']));
+});
