@@ -102,10 +102,6 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     toObservable(this.reel).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
   );
 
-  constructor() {
-    super();
-  }
-
   protected readonly denyRequest = new Task(async () => {
     const managerId = this.currentUser().userAccountId;
     await this.promotes.requestFeature({ ...this.reel(), denied: Date.now(), managerId });
@@ -134,10 +130,10 @@ export class DenyFeatureComponent extends ModalScreen<true> {
       ...{ userAccountId, conversationUserId: -1 },
     };
     await this.chats.sendMessageMkII(message, undefined, true, true, [asker]);
-    await this.leave();
+    await this.close(true);
   });
 
-  protected async leave(): Promise<void> {
-    await this.close(this.denied() || undefined);
+  protected override leftWith(): true | undefined {
+    return this.denied() || undefined;
   }
 }
