@@ -32,13 +32,13 @@ export async function askForCode(page: Page, email: string, remember = true) {
   await expect(page.getByLabel('Character 1')).toBeFocused();
 }
 
-/** The last code that the server mailed to somebody. */
 /** The address in the latest letter to somebody that signs them in. */
 export function linkTo({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
   return /\/welcome\/login\/otc\/\S+/.exec(letter?.text ?? '')?.[0] ?? 'no link';
 }
 
+/** The last code that the server mailed to somebody. */
 export function codeTo({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
   return /\d{5}/.exec(letter?.text ?? '')?.[0] ?? 'no code';

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
-import { askForCode, codeTo } from '../sign-in';
+import { askForCode, codeTo, linkTo } from '../sign-in';
 
 const noor = 'noor@club.example';
 
@@ -92,8 +92,7 @@ test('a lost answer leaves the person where they are', async ({ page, server, an
 
 test('the link in the mail signs its reader in, once', async ({ page, server }) => {
   await askForCode(page, noor);
-  const { text = '' } = server.world.outbox.letters.at(-1) ?? {};
-  const [link = ''] = /\/welcome\/login\/otc\/\w+/.exec(text) ?? [];
+  const link = linkTo(server, noor);
   await page.goto(link);
   await expect(page).toHaveURL(/\/app\//);
 

@@ -66,8 +66,8 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private readonly content = viewChild<IonContent>('content');
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 
-  /** With the result that is entered here. */
   protected readonly nameOf = mediaName;
+  /** With the result that is entered here. */
   protected readonly match = linkedSignal(() => this.event());
   protected readonly media = linkedSignal(() => this.clubMedia());
   protected readonly isVideo = isVideoItem;
