@@ -1,16 +1,17 @@
 import { humanToken } from '@common/human-token';
-import type { MobileAnswer, OneTimeCheck } from '@common/wire/sign-up';
+import type { MobileAnswer, OneTimeCheck, SocialAnswer } from '@common/wire/sign-up';
 import { expect, it } from 'vitest';
-import type { PathRequest } from '../handlers';
+import type { File, PathRequest } from '../handlers';
 import { World } from '../world';
 import { oneTimeCodePaths } from './one-time-codes';
 import { phonePaths } from './phones';
+import { providerPaths } from './providers';
 
 const [number, email] = ['+447700955501', 'later@people.example'];
 
 function setUp() {
   const world = new World();
-  const paths = { ...phonePaths(world), ...oneTimeCodePaths(world) };
+  const paths = { ...phonePaths(world), ...oneTimeCodePaths(world), ...providerPaths(world) };
   const ask = (path: string, query: Record<string, string>, userId = 0) => {
     const request = { query: new URLSearchParams(query), fields: query, userId, language: 'en' };
     return paths[path as keyof typeof paths]?.(request as unknown as PathRequest);
@@ -36,7 +37,7 @@ function setUp() {
     const query = { email: way, otc: code };
     return (ask('POST /brivel/Login/CheckOneTimeLogin.do', query) as OneTimeCheck).user?.userHash;
   };
-  return { world, send, enter };
+  return { world, ask, send, enter };
 }
 
 it.each([
@@ -79,4 +80,18 @@ it('signs nobody out who proves a number of their own while they are signed in',
   expect(world.ownerOf(here)).toBe(account.userAccountId);
   expect(account.mobiles[0]?.mobileVerified).toBe(true);
   expect(send(email).to).toBe(email);
+});
+
+it('ends the ways in through other services, too', () => {
+  const { world, ask, send, enter } = setUp();
+  const mobiles = [{ number, mobileVerified: false }];
+  world.addAccount({ firstName: 'Sam', lastName: 'Newcomer', email: 'sam.google@people.example', mobiles });
+  const login = () => {
+    const { content } = ask('GET /outside/sign-in', { client_id: 'google' }) as File;
+    const [, authorizationCode = ''] = /code=([\w-]+)[^>]*>Sam Newcomer/.exec(String(content)) ?? [];
+    return ask('POST /brivel/GoogleLogin.do', { type: 'google', authorizationCode }) as SocialAnswer;
+  };
+  expect(login().user).toBeDefined();
+  enter(number, send(number).code);
+  expect(login()).toEqual({ error: 'please use your phone' });
 });

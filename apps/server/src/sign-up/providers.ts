@@ -38,8 +38,10 @@ export function providerPaths(world: World): Paths {
       const linked = world.accounts.get(world.ownerOf(identities.linked.get(link) ?? ''));
       const known = linked ?? registered(world, identity.email);
 
-      const isIn = linked ?? (known && codeGoesTo(world, known, identity.email) === identity.email);
-      if (as === 'login' && !isIn) return { error: 'please register first' };
+      if (as === 'login' && !known) return { error: 'please register first' };
+      if (!linked && known && codeGoesTo(world, known, identity.email) !== identity.email) {
+        return { error: 'please use your phone' };
+      }
       if (as === 'register' && known) {
         return { error: { userAccountId: known.userAccountId, email: known.email } };
       }

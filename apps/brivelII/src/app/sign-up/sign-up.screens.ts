@@ -25,6 +25,7 @@ export const validateSms: Modal<
     email: boolean;
     isKnown?: boolean;
     mayCorrect?: boolean;
+    credential?: string;
   },
   CodeProof | NotValid
 > = () => import('./pages/validate-sms.page').then((m) => m.ValidateSmsComponent);

@@ -367,7 +367,10 @@ export class ClubCreation {
     const numberObj = mobile?.e164Number ?? mobile?.number ?? '';
     const proof = await this.modals.open(
       validateSms,
-      { numberObj, clientShouldSMS, codeLength, showBack: false, email: false, mayCorrect: true },
+      {
+        ...{ numberObj, clientShouldSMS, codeLength, showBack: false, email: false, mayCorrect: true },
+        ...(this.user && { credential: this.user.userHash }),
+      },
       stays,
     );
     if (proof && 'result' in proof && proof.mistyped) {

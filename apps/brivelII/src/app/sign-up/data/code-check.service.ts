@@ -19,8 +19,13 @@ export class CodeCheckService {
   private readonly http = inject(HttpService);
 
   /** For a code that the server sent. */
-  verifyMobile(mobileNumber: string, activationCode: string, social?: SocialData): Promise<CodeAnswer> {
-    return this.ask('/brivel/VerifyMobile.do', { mobileNumber, activationCode }, social);
+  verifyMobile(
+    mobileNumber: string,
+    activationCode: string,
+    social?: SocialData,
+    credential?: string,
+  ): Promise<CodeAnswer> {
+    return this.ask('/brivel/VerifyMobile.do', { mobileNumber, activationCode }, social, credential);
   }
 
   /** For a code that the app sent, and that the verification service vouches for with the token. */
@@ -29,18 +34,24 @@ export class CodeCheckService {
     idToken: string,
     authCode: string,
     social?: SocialData,
+    credential?: string,
   ): Promise<CodeAnswer> {
-    return this.ask('/brivel/VerifyFirebaseMobile.do', { mobileNumber, idToken, authCode }, social);
+    const fields = { mobileNumber, idToken, authCode };
+    return this.ask('/brivel/VerifyFirebaseMobile.do', fields, social, credential);
   }
 
-  private ask(path: string, fields: Record<string, string>, social?: SocialData): Promise<CodeAnswer> {
+  /** Who proves a number as somebody adds it to that account, and stays signed in there. */
+  private ask(
+    path: string,
+    fields: Record<string, string>,
+    social?: SocialData,
+    credential = this.account.getCurrentUser().userHash,
+  ): Promise<CodeAnswer> {
     const network = social && {
       networkName: social.network === 'windows' ? 'microsoft' : social.network,
       networkId: social.id,
     };
-    // Who is signed in proves one more number of theirs, and stays signed in everywhere.
-    const { userHash } = this.account.getCurrentUser();
     const query = { ...fields, dec: 'none', ...network };
-    return firstValueFrom(this.http.get<CodeAnswer>(path, query, userHash));
+    return firstValueFrom(this.http.get<CodeAnswer>(path, query, credential));
   }
 }

@@ -88,7 +88,9 @@ export class SocialLoginService {
   async genericError(error: unknown): Promise<void> {
     const text = `${error instanceof Error ? error.message : JSON.stringify(error)}`;
     if (text.includes('not signed in') || text.includes('popup_closed')) return;
-    const message = text.includes('popup_blocked') ? 'signUp.social.blocked' : 'signUp.social.failed';
+    const known = { popup_blocked: 'blocked', 'please use your phone': 'byPhone' };
+    const [, reason = 'failed'] = Object.entries(known).find(([name]) => text.includes(name)) ?? [];
+    const message = `signUp.social.${reason}`;
     const alert = await this.alerts.create({ message, buttons: ['Ok'] });
     await alert.present();
   }
@@ -127,7 +129,7 @@ export class SocialLoginService {
       return this.send(provider, as === 'login' ? 'register' : 'login', record, flags, true);
     }
     if (error || !user?.userAccountId || !user.userHash) {
-      await this.genericError('Not accepted');
+      await this.genericError(error === 'please use your phone' ? error : 'Not accepted');
       return undefined;
     }
 

@@ -64,6 +64,8 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   /** Whoever opened this can take another number. */
   readonly mayCorrect = input(false);
   readonly socialData = input<SocialData>();
+  /** Of who adds the number to an account that they have, and isn't signed in yet. */
+  readonly credential = input<string>();
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
@@ -172,13 +174,15 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       await this.informError('validateSMS.problemCode');
       return undefined;
     }
-    return this.ask(() => this.check.verifyFirebaseMobile(number, token, code, this.socialData()));
+    return this.ask(() =>
+      this.check.verifyFirebaseMobile(number, token, code, this.socialData(), this.credential()),
+    );
   }
 
   private askServer(code: string): Promise<CodeAnswer | undefined> {
     const value = this.numberObj();
     const number = typeof value === 'string' ? value : (value?.number ?? '');
-    return this.ask(() => this.check.verifyMobile(number, code, this.socialData()));
+    return this.ask(() => this.check.verifyMobile(number, code, this.socialData(), this.credential()));
   }
 
   private async ask(check: () => Promise<CodeAnswer>): Promise<CodeAnswer | undefined> {
