@@ -30,6 +30,7 @@ import { CropperService } from '@app/shared/data/images/cropper.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { isArchived, isInConversation, isMuted } from '@common/conversations';
 import { relativeIds } from '@common/members';
 import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
@@ -91,7 +92,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     ),
   );
   protected readonly eventCard = resource({
-    params: () => !!this.event() || undefined,
+    params: stable(() => !!this.event() || undefined),
     loader: eventMapCard,
   });
   private readonly userMap = toSignal(

@@ -35,6 +35,7 @@ import { wordsOf } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -185,7 +186,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   /** Who looks after others finds more than the people of their own teams. It is asked for once. */
   private readonly loadSectionStarted = signal(false);
   private readonly section = resource({
-    params: () => (this.loadSectionStarted() && this.labels() ? true : undefined),
+    params: stable(() => (this.loadSectionStarted() && this.labels() ? true : undefined)),
     loader: () => this.loadMembersFromClubSection(),
   });
   protected readonly showSearchClubMessage = this.section.isLoading;

@@ -22,6 +22,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -97,7 +98,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   );
 
   private readonly section = resource({
-    params: () => (this.bySection() && this.known().labels && !this.isAlone() ? true : undefined),
+    params: stable(() => (this.bySection() && this.known().labels && !this.isAlone() ? true : undefined)),
     loader: async () => {
       const { labels = [], club } = untracked(this.known);
       const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);

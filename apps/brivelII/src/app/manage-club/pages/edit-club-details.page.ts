@@ -15,6 +15,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { twitterSearch } from '@app/shared/shared.screens';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { CRICKET } from '@common/scores';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -55,7 +56,7 @@ export class EditClubDetailsPage {
   protected readonly consents: Consent[] = ['photo', 'publication'];
 
   protected readonly clubSeasons = resource({
-    params: () => this.currentClub().club,
+    params: stable(() => this.currentClub().club),
     loader: () => this.cps.getAllClubSeasons({ emptyOffline: true }),
   });
   private readonly specs = resource({ loader: () => this.currencies.getOtherCountrySpecs() });

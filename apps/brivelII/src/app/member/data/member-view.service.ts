@@ -7,6 +7,7 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { stable } from '@app/shared/stable';
 import {
   ageGroupOf,
   ageOf,
@@ -146,10 +147,10 @@ export class MemberViewService {
   readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.isVoucherAdministrator());
   /** Fresh at every opening, and in memory only: they may say what somebody is allergic to. */
   private readonly asking = resource({
-    params: () => {
+    params: stable(() => {
       const ready = this.contact() && !this.isDeleted() && this.seesAnswers() && this.currentLabels()?.length;
       return ready ? { id: this.contactId(), club: this.currentClub() } : undefined;
-    },
+    }),
     loader: ({ params: { id, club } }) => this.registration.getClubRegistrationOptions(club, true, id),
   });
   /** The club's questions that concern the member, with the answers; undefined while they load. */

@@ -16,6 +16,7 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -87,7 +88,7 @@ export class MembersCenterSidePage {
     ),
   );
   protected readonly seasons = resource({
-    params: () => (this.mobile() ? undefined : this.currentClub().club || undefined),
+    params: stable(() => (this.mobile() ? undefined : this.currentClub().club || undefined)),
     loader: async () => {
       const all = await this.cps.getAllClubSeasons({ force: true });
       return { all: all || [], latest: (await this.cps.getLatestClubSeason(true)) || undefined };
