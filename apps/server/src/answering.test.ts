@@ -126,4 +126,6 @@ it('keeps the notes of events from a widget on the web', async () => {
   events.set(eventFixtureId, { ...event!, notes: 'The key lies under the mat' });
   expect((await show({})).notes).toContain('under the mat');
   expect((await show({ userHash: '', apiKey })).notes).toBe('');
+  events.set(eventFixtureId, { ...event!, notes: '<p>Conceded</p><p>Their keeper was ill</p>' });
+  expect((await show({ userHash: '', apiKey })).notes).toBe('Conceded');
 });

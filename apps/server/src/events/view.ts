@@ -193,9 +193,9 @@ export class EventView {
   }
 }
 
-/** Notes are for the members. Of an abandoned match they are all that says so. */
+/** Notes are for the members. They alone say that a match was abandoned or conceded. */
 const forEverybody = ({ notes }: KeptEvent): Partial<EventFixture> => ({
-  notes: notes?.includes('Abandoned') ? 'Abandoned' : '',
+  notes: /Abandoned|Conceded/.exec(notes ?? '')?.[0] ?? '',
   notificationText: '',
 });
 
