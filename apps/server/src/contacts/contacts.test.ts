@@ -90,6 +90,13 @@ it('keeps the old e-mail address until its owner opens the link that was sent to
   expect(() => confirm('wren@gmial.example')).toThrow('nothing to confirm');
   confirm('wren@gmail.example');
   expect(wren.email).toBe('wren@gmail.example');
+
+  // A first one is there at once, and its owner's when they open the link.
+  wren.email = '';
+  await save('wren@home.example');
+  expect([wren.email, world.unproven.has(wren.userAccountId)]).toEqual(['wren@home.example', true]);
+  confirm('wren@home.example');
+  expect(world.unproven.has(wren.userAccountId)).toBe(false);
 });
 
 it('gives a member’s place to another account only with a proof that it is theirs', async () => {

@@ -18,6 +18,8 @@ interface SignIn {
 interface Wish extends SignIn {
   /** The account's common credential: with it ends what was asked before the owner came. */
   owner: string;
+  /** The link went to the new address, which it proves. */
+  isOwn: boolean;
   until: number;
 }
 
@@ -43,11 +45,14 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   const { world, clubRecord } = session;
   const language = languageOf(clubRecord);
   const isOwn = !session.pass && account === world.accounts.get(session.userId);
+  const askToConfirm = (address: string) => {
+    const link = linkFor(world, account, { email: address }, true);
+    writeToAddress(session, address, language, signInLetters.confirmAddress, { link });
+  };
   if (isOwn && account.email && wish.email) {
     const { email: address, ...others } = wish;
     Object.assign(account, others);
-    const link = linkFor(world, account, { email: address });
-    writeToAddress(session, address, language, signInLetters.confirmAddress, { link });
+    askToConfirm(address);
     const { subject, text } = signInLetters.newAddress[language]({ address });
     world.outbox.mail(account.email, subject, text);
     return true;
@@ -56,6 +61,8 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     Object.assign(account, wish);
     if (wish.email && account === world.accounts.get(account.userAccountId)) {
       world.unproven.add(account.userAccountId);
+      // Else whoever signs in with it first begins anew, and is signed out elsewhere.
+      if (isOwn) askToConfirm(wish.email);
     }
     return false;
   }
@@ -77,7 +84,7 @@ const asProven = (mobiles: Mobile[], { mobiles: known }: Account): Mobile[] =>
   }));
 
 /** A later wish takes the place of an earlier one. */
-function linkFor(world: World, { userAccountId }: Account, wish: SignIn): string {
+function linkFor(world: World, { userAccountId }: Account, wish: SignIn, isOwn = false): string {
   const wishes = wishesOf(world);
   const owner = world.userHash(userAccountId);
   for (const [secret, known] of wishes) {
@@ -85,7 +92,7 @@ function linkFor(world: World, { userAccountId }: Account, wish: SignIn): string
     if (isSame) wishes.delete(secret);
   }
   const secret = randomUUID();
-  wishes.set(secret, { ...wish, owner, until: Date.now() + fortnight });
+  wishes.set(secret, { ...wish, owner, isOwn, until: Date.now() + fortnight });
   return `${world.origin}/brivel/profile/confirm/${secret}`;
 }
 
@@ -113,8 +120,8 @@ export const signInChangePaths = (world: World): Paths => {
     const wish = wishesOf(world).get(secret);
     const account = world.accounts.get(world.ownerOf(wish?.owner ?? ''));
     insist(wish && account && wish.until > Date.now(), 'There is nothing to confirm');
-    const { email, mobiles } = wish;
-    return { account, wish: { ...(email !== undefined && { email }), ...(mobiles && { mobiles }) } };
+    const { email, mobiles, isOwn } = wish;
+    return { account, isOwn, wish: { ...(email !== undefined && { email }), ...(mobiles && { mobiles }) } };
   };
   return {
     // Programs that look through mail open the links in it, so only the button changes anything.
@@ -126,7 +133,7 @@ export const signInChangePaths = (world: World): Paths => {
       );
     },
     'POST /brivel/profile/confirm/': ({ rest, language }) => {
-      const { account, wish } = find(rest);
+      const { account, isOwn, wish } = find(rest);
       const isTaken = wish.email && registered(world, wish.email.toLowerCase());
       insist(!isTaken || isTaken === account, 'Another account has this e-mail address by now');
       const owners = (wish.mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
@@ -135,6 +142,7 @@ export const signInChangePaths = (world: World): Paths => {
         'Another account has this phone number by now',
       );
       Object.assign(account, wish, { edited: Date.now() });
+      if (isOwn) world.unproven.delete(account.userAccountId);
       wishesOf(world).delete(rest);
       const { thanks, back } = confirmPages[language];
       return new File('text/html', outsidePage(thanks, back, {}, language));

@@ -17,9 +17,8 @@ export const messageHandlers: Pick<
   sendEmailTemplate: ({ userAccountIds, emailSubject: subject, emailText: text }, session) => {
     insist(session.administrator, 'Only administrators can do this');
     insist(subject.trim() && text.trim(), 'An e-mail needs a subject and a text');
-    const emailedUserAccountIds = writeTo(session, membersAmong(userAccountIds, session), asWritten, {
-      ...{ subject, text },
-    });
+    const readers = membersAmong(userAccountIds, session);
+    const emailedUserAccountIds = writeTo(session, readers, asWritten, { subject, text });
     for (const to of emailedUserAccountIds) keepLetter(session, { to, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
   },
