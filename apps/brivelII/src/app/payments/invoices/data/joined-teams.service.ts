@@ -29,8 +29,10 @@ export class JoinedTeamsService {
     ]);
     const displayOptions = baseProductOf(invoice, products || [])?.displayOptions ?? undefined;
     const offered = labels.filter(({ contactLabelId }) => bought.includes(contactLabelId));
+    // An earlier season's teams are gone, and it is owed all the same.
+    if (!offered.length && bought.length > 1) return invoice;
     let teams = offered.length ? joinedIds(offered, joinRule(displayOptions)) : bought;
-    if (bought.length > 1) {
+    if (offered.length > 1) {
       const chosen = await this.modals.open(teamsToJoin, {
         inModal: true,
         product: { ...optionOfInvoice(line), displayOptions },
