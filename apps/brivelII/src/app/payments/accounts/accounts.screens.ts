@@ -1,5 +1,5 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { Contact, ContactAddress } from '@common/wire/contacts';
+import type { Contact } from '@common/wire/contacts';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -23,12 +23,6 @@ export const deferredPayments: Modal<
   void
 > = () => import('./pages/deferred-payments.page').then((m) => m.DeferredPaymentsModalComponent);
 
-/** Whose monthly payment was changed, with their record as it is now. */
-export interface ChangedMember {
-  userAccountId: number;
-  address: ContactAddress;
-}
-
 /**
  * Asks a person to agree to the club's monthly payments, for themselves and their children. With a `targetContact` an
  * administrator changes those of a member.
@@ -41,7 +35,7 @@ export const autoPay: Modal<
     targetUser: CurrentUser | Contact;
     targetContact?: Contact;
   },
-  { updated: true } | ChangedMember[]
+  true
 > = () => import('./pages/auto-pay.page').then((m) => m.AutoPayModalComponent);
 
 /** Says in which country a club is, and in which money it is paid. Open it with `ClubCurrencyService`. */

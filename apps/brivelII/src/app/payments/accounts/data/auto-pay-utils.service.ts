@@ -7,7 +7,6 @@ import { autoPayAccount } from '@common/auto-pay';
 import { fullName, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import type { ChangedMember } from '../accounts.screens';
 import { AutoPayService } from './auto-pay.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
@@ -41,7 +40,7 @@ export class AutoPayUtilsService {
     { checksMethods, authorises }: { checksMethods: boolean; authorises: boolean },
   ): Promise<void> {
     const known = new Map(members.map((member) => [member.userAccountId, member]));
-    const changed = new Map<number, ChangedMember>();
+    const changed = new Map<number, ContactAddress>();
     const live = members.filter((member) => member.address && !isDeletedMember(member));
     await this.progress.each('autoPay.check.running', live, async (member) => {
       if (!(await this.autoPay.contactInAutoPaySection(member, club))) return;
@@ -51,7 +50,7 @@ export class AutoPayUtilsService {
         if (saved) changed.set(member.userAccountId, saved);
       }
       if (!checksMethods) return;
-      const now = { ...member, address: changed.get(member.userAccountId)?.address ?? member.address };
+      const now = { ...member, address: changed.get(member.userAccountId) ?? member.address };
       const method = await this.methodOf(now, club);
       const saved = method === undefined ? undefined : await this.note(now, method);
       if (saved) changed.set(member.userAccountId, saved);
@@ -72,7 +71,7 @@ export class AutoPayUtilsService {
     return mandates.some(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1) ? handler : '';
   }
 
-  private async note(member: Contact, method: string): Promise<ChangedMember | undefined> {
+  private async note(member: Contact, method: string): Promise<ContactAddress | undefined> {
     const { clubData } = member.address;
     if ((clubData?.autoPay?.paymentMethod || '') === method) return undefined;
     // A card that somebody saved for something else is no leave to take money from it each month.
@@ -85,13 +84,13 @@ export class AutoPayUtilsService {
   private async save(
     { userAccountId, address: before }: Contact,
     address: Partial<ContactAddress>,
-  ): Promise<ChangedMember | undefined> {
+  ): Promise<ContactAddress | undefined> {
     const { addressId, addressBookId } = before;
     const request = { addressId, addressBookId, targetUserAccountId: userAccountId };
     const saved = await this.book.updateProfileFields({ ...request, updateFields: { address } });
     if (!saved) return undefined;
     const renewed = saved.find((one) => one.userAccountId === userAccountId);
-    return { userAccountId, address: renewed?.address ?? { ...before, ...address } };
+    return renewed?.address ?? { ...before, ...address };
   }
 }
 

@@ -12,7 +12,6 @@ import { isDeletedMember, relativeIds } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { ChangedMember } from '../accounts.screens';
 
 /** Less isn't worth the fees. */
 const least = 30;
@@ -23,7 +22,7 @@ const least = 30;
   imports: [ionic, ModalHeadComponent, DependantInEventComponent, MoneyPipe, TranslatePipe],
   templateUrl: './auto-pay.page.html',
 })
-export class AutoPayModalComponent extends ModalScreen<{ updated: true } | ChangedMember[]> {
+export class AutoPayModalComponent extends ModalScreen<true> {
   private readonly book = inject(AddressBookService);
   private readonly attributes = inject(UserAttributesService);
 
@@ -81,7 +80,7 @@ export class AutoPayModalComponent extends ModalScreen<{ updated: true } | Chang
     const { userAccountId } = this.targetUser();
     const changes = this.changedPayers(userAccountId);
     if (!(await this.save(changes))) return;
-    if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) await this.close({ updated: true });
+    if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) await this.close(true);
   });
 
   protected readonly saving = new Task(async () => {
@@ -96,8 +95,7 @@ export class AutoPayModalComponent extends ModalScreen<{ updated: true } | Chang
     if (this.limitEdited()) {
       for (const id of this.checked()) changes.set(id, { ...changes.get(id), ...limit });
     }
-    const changed = await this.save(changes);
-    if (changed) await this.close(changed);
+    if (await this.save(changes)) await this.close(true);
   });
 
   protected check(userAccountId: number, isChecked: boolean): void {
@@ -162,22 +160,15 @@ export class AutoPayModalComponent extends ModalScreen<{ updated: true } | Chang
     ]);
   }
 
-  /** Nothing once one of them was refused, which the person was told. */
-  private async save(changes: Map<number, Partial<ContactAddress>>): Promise<ChangedMember[] | undefined> {
-    const changed: ChangedMember[] = [];
+  /** False once one of them was refused, which the person was told. */
+  private async save(changes: Map<number, Partial<ContactAddress>>): Promise<boolean> {
     for (const [targetUserAccountId, address] of changes) {
       const [contact] = await this.book.getMissingContact(targetUserAccountId);
       if (!contact || !Object.keys(address).length) continue;
       const { addressId, addressBookId } = contact.address;
       const request = { addressId, addressBookId, targetUserAccountId, updateFields: { address } };
-      const saved = await this.book.updateProfileFields(request);
-      if (!saved) return undefined;
-      const renewed = saved.find(({ userAccountId }) => userAccountId === targetUserAccountId);
-      changed.push({
-        userAccountId: targetUserAccountId,
-        address: renewed?.address ?? { ...contact.address, ...address },
-      });
+      if (!(await this.book.updateProfileFields(request))) return false;
     }
-    return changed;
+    return true;
   }
 }
