@@ -12,7 +12,7 @@ export function withInvited(event: EventFixture, users: EventUser[], viewerId: n
   const known = before?.paymentData ? withPayments(users, before.paymentData) : users;
   const data = known.map((user, index) => {
     const { paid } = users[index] ?? {};
-    return paid === undefined || !!paid === !!user.paid ? user : { ...users[index]!, paid };
+    return paid === undefined || !!paid === !!user.paid ? user : users[index]!;
   });
   const eventUsersData: EventUsersData = { ...before, data, lastUpdated: Date.now() };
   // Who left a team isn't asked any more.

@@ -89,7 +89,6 @@ export class FundraisingLeaderboardService {
     this.guarded.add(club.club);
     setTimeout(() => this.guarded.delete(club.club), GUARD);
 
-    const isAdmin = this.rights().clubAdmin;
     let text = '';
     try {
       text = await this.files.readText(club, FILE);
@@ -100,7 +99,7 @@ export class FundraisingLeaderboardService {
     const data = parse(text);
     if (data?.leaderboard) this.paymentData.next(data.leaderboard);
     const isOld = !data?.leaderboard || (data.timestamp ?? 0) < Date.now() - THREE_DAYS;
-    if ((isAdmin && isOld) || (data && force)) await this.buildPaymentsObj();
+    if ((this.rights().clubAdmin && isOld) || (data && force)) await this.buildPaymentsObj();
     else if (!data?.leaderboard) this.keep(club, {});
   }
 
