@@ -1,6 +1,5 @@
 import {
   ageGroupOf,
-  isCurrent,
   isLive,
   isSectionTreasurer,
   managesAny,
@@ -49,10 +48,7 @@ export function sightOf(
   const family = new Set([userAccountId, ...kin]);
   const managed = managesNow(addressLabels, labels);
   const kept = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
-  const pickedFrom = [...managed].flatMap((id) => {
-    const label = labels.get(id);
-    return label && isCurrent(label) ? (label.parentSectionContactLabelId ?? 0) : 0;
-  });
+  const pickedFrom = [...managed].map((id) => labels.get(id)?.parentSectionContactLabelId ?? 0);
   const sections = [...kept.map((place) => place.contactLabelId), ...pickedFrom].filter((id) => id > 0);
   const near = sections.length ? withLabelsBelow(sections, labels) : new Set<number>();
   return (contact) => {
