@@ -29,7 +29,6 @@ import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { isLiveEvent } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { mailNameOf } from '@common/mail-name';
 import { fullName } from '@common/members';
@@ -224,7 +223,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const label = this.viewContactLabel();
     const teamName = label?.name ?? '';
     const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
-    const count = await this.plannedAlone();
+    const count = await this.loader.withLoader(() => this.plannedAlone());
+    // Nobody is asked to delete more than the question says.
+    if (count === false) return;
     const question = [text('deleteQuestion', { teamName }), count && text('deletesEvents', { count })];
     if (!(await this.alerts.confirm('clubTools.team.delete', question.filter(Boolean).join(' '), 'Delete')))
       return;
@@ -241,13 +242,11 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     await this.leave();
   });
 
-  /** Coming events that are for this team only: they end with it. */
-  private async plannedAlone(): Promise<number> {
+  /** Coming events that are for this team only: they end with it. False when the server didn't tell. */
+  private async plannedAlone(): Promise<number | false> {
     const [now, id] = [Date.now(), this.id()];
     const events = await this.events.findClubEvents(now, now + YEAR, [], [id]);
-    return (events || []).filter(
-      (event) => isLiveEvent(event) && event.contactLabelIds.every((other) => other === id),
-    ).length;
+    return events && events.filter((event) => event.contactLabelIds.every((other) => other === id)).length;
   }
 
   /** Who would be on no team any more. Two are named. */
