@@ -13,7 +13,7 @@ import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { SitePage } from '@common/wire/website';
+import type { SiteMenu, SitePage } from '@common/wire/website';
 import {
   BehaviorSubject,
   combineLatest,
@@ -151,7 +151,7 @@ export class PublishService {
       teams: due.flatMap((item) => (item.type === 'Team' ? [item.data] : [])),
     };
     const all = { pages, teams: labels.filter(({ sitesData }) => sitesData?.public) };
-    const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = await this.known(this.menu.getViewMenu());
+    const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = (await this.wholeMenu()) ?? {};
     const isOtherLook = lookEditedTimestamp > lastPublishedTimestamp;
     const chosen = editedOnly && !isOtherLook ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
@@ -188,9 +188,14 @@ export class PublishService {
   /** What goes online with the first article or team of a site. Who only writes a team's report leaves that to its webmasters. */
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
     if (!this.rights.rights().editsWebsite || !firstPages(pages).length) return [];
-    const first = firstPages(pages, await this.known(this.menu.getViewMenu()));
+    const first = firstPages(pages, await this.wholeMenu());
     const built = await this.allStored(first);
     return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
+  }
+
+  /** Nothing when it can't be read, which the person sees in the list: no page can be drawn then. */
+  private wholeMenu(): Promise<SiteMenu | undefined> {
+    return this.known(this.menu.getViewMenu()).catch(() => undefined);
   }
 
   /** The sites server builds what is stored. */
