@@ -100,6 +100,7 @@ export class AttendanceRegisterService {
 
   /** Marks that the server hasn't confirmed yet; they show as if it had. */
   private readonly wanted = signal<Marks>(new Map());
+  private readonly wss = inject(WebsocketService);
   private readonly writes = inject(WaitingWritesService);
   /** Those that wait on the device, also from before a restart. */
   private readonly unsent = computed(() => new Map(this.writes.here().flatMap(markIn)));
@@ -168,20 +169,22 @@ export class AttendanceRegisterService {
   );
 
   constructor() {
-    toObservable(this.unsent)
-      .pipe(pairwise(), takeUntilDestroyed())
-      .subscribe(([before, now]) => {
+    this.wss.persistedQueue.pipe(pairwise(), takeUntilDestroyed()).subscribe(([before, now]) => {
+      const waiting = new Set(now.map(({ uuid }) => uuid));
+      const left = before
+        .filter(({ uuid }) => !waiting.has(uuid))
+        .flatMap(({ wsSendData }) => markIn(wsSendData))
         // After a restart nobody waits for its answer any more.
-        const left = [...before].filter(([mark]) => !now.has(mark) && !this.own.has(mark));
-        if (left.length) this.arrived.update((marks) => new Map([...marks, ...left]));
-      });
+        .filter(([mark]) => !this.own.has(mark) && this.rows().some(({ key }) => mark.endsWith(`_${key}`)));
+      if (left.length) this.arrived.update((marks) => new Map([...marks, ...left]));
+    });
     // They leave one after another.
     toObservable(this.arrived)
       .pipe(debounceTime(SOON), takeUntilDestroyed())
       .subscribe((marks) => {
         if (marks.size) void this.settle(marks);
       });
-    inject(WebsocketService)
+    this.wss
       .pushes('pushEventUpdate')
       .pipe(takeUntilDestroyed())
       .subscribe(({ eventFixture }) => {
