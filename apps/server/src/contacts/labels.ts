@@ -84,12 +84,12 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     if (childLabels.length) return { childLabels };
     endTeam(world, club, id, () => {
       world.teams.delete(id);
-      for (const member of world.members(club)) {
+      const left = world.members(club).filter(({ roles }) => roles.some(({ teamId }) => teamId === id));
+      for (const member of left) {
         const roles = member.roles.filter(({ teamId }) => teamId !== id);
-        if (roles.length === member.roles.length) continue;
         Object.assign(member, { roles, edited: Date.now() });
-        withdrawFromPlanned(world, member, id);
       }
+      withdrawFromPlanned(world, club, left, id);
     });
     // Only now: what the section above has planned asked its people, too.
     keepLabel(session, { ...gone, deletedDate: Date.now() });

@@ -60,7 +60,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     note(session.world, holder, contactLabelId, name, false);
     holder.roles = holder.roles.filter((other) => other !== role);
     holder.edited = Date.now();
-    withdrawFromPlanned(session.world, holder, contactLabelId);
+    withdrawFromPlanned(session.world, session.club, [holder], contactLabelId);
     if (isPlayer) releaseGuardians(session, holder, contactLabelId);
     return { targetUserId: holder.userAccountId, contactLabelId };
   },
@@ -123,7 +123,7 @@ function releaseGuardians({ world, club }: Session, { guardianIds }: Member, tea
     note(world, guardian, teamId, place.name, false);
     guardian.roles = guardian.roles.filter((one) => one !== place);
     guardian.edited = Date.now();
-    withdrawFromPlanned(world, guardian, teamId);
+    withdrawFromPlanned(world, club, [guardian], teamId);
   }
 }
 

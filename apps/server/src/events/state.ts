@@ -48,7 +48,7 @@ export class Calendar {
   /** Asks somebody who came onto a team to what it has planned already. */
   inviteNewcomer(member: Member, teamId: number): KeptEvent[] {
     const { userAccountId } = member;
-    const asked = this.planned.filter((event) => this.isAskedTo(event, teamId));
+    const asked = this.planned.filter((event) => this.teamsAskedTo(event).has(teamId));
     return asked.flatMap((event) => {
       if (this.invited.get(event.eventFixtureId)?.has(userAccountId)) return [];
       this.placesOf(event).set(userAccountId, placeOf(event, member));
@@ -59,22 +59,23 @@ export class Calendar {
   }
 
   /** Takes who left a team out of what it has planned, unless another team, a manager or a payment keeps them there. */
-  withdraw({ userAccountId, roles }: Member, teamId: number): KeptEvent[] {
+  withdraw(members: readonly Member[], teamId: number): { event: KeptEvent; left: Member[] }[] {
     const sold = soldPlaces(this);
-    const asked = this.planned.filter((event) => this.isAskedTo(event, teamId));
-    return asked.flatMap((event) => {
+    return this.planned.flatMap((event) => {
+      const teams = this.teamsAskedTo(event);
+      if (!teams.has(teamId)) return [];
       const places = this.placesOf(event);
-      const place = places.get(userAccountId);
-      const stays =
-        !place ||
-        place.roleInTeam === 'Guest' ||
-        sold.get(event.eventFixtureId)?.paid.get(userAccountId) ||
-        roles.some((other) => this.isAskedTo(event, other.teamId));
-      if (stays) return [];
-      places.delete(userAccountId);
-      const left = { ...event, editedDate: Date.now() };
-      this.events.set(event.eventFixtureId, left);
-      return left;
+      const paid = sold.get(event.eventFixtureId)?.paid;
+      const left = members.filter(({ userAccountId, roles }) => {
+        const place = places.get(userAccountId);
+        const stays = place?.roleInTeam === 'Guest' || paid?.get(userAccountId);
+        return place && !stays && !roles.some((other) => teams.has(other.teamId));
+      });
+      if (!left.length) return [];
+      for (const { userAccountId } of left) places.delete(userAccountId);
+      const changed = { ...event, editedDate: Date.now() };
+      this.events.set(event.eventFixtureId, changed);
+      return { event: changed, left };
     });
   }
 
@@ -92,9 +93,9 @@ export class Calendar {
     return [...this.events.values()].filter((event) => isLiveEvent(event) && event.startDate > Date.now());
   }
 
-  private isAskedTo(event: KeptEvent, teamId: number): boolean {
+  private teamsAskedTo(event: KeptEvent): ReadonlySet<number> {
     const { contactLabelIds } = event;
-    return (isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds).includes(teamId);
+    return new Set(isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds);
   }
 
   /** Drafts show to who is invited once their team stands, shortly before. */
@@ -142,12 +143,16 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
 }
 
 /** For who has left a team: they aren't asked to what it has planned any more. */
-export function withdrawFromPlanned(world: World, member: Member, teamId: number): void {
-  const { club, userAccountId, guardianIds } = member;
+export function withdrawFromPlanned(
+  world: World,
+  club: string,
+  members: readonly Member[],
+  teamId: number,
+): void {
   const calendar = calendarOf(world, club);
-  for (const event of calendar.withdraw(member, teamId)) {
-    const family = calendar.isAnnounced(event) ? [userAccountId, ...guardianIds] : [];
-    const people = [...family, ...managersOf(world, club, event)];
+  for (const { event, left } of calendar.withdraw(members, teamId)) {
+    const family = left.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
+    const people = [...(calendar.isAnnounced(event) ? family : []), ...managersOf(world, club, event)];
     world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
   }
 }
