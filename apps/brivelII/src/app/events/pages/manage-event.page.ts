@@ -468,6 +468,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   /** Writes to the team, or beside the answers to who is invited. */
   private async message(event: EventFixture): Promise<void> {
+    if (!(await this.view.invited())) return;
     const picked = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     if (this.section() === 'teamsheet' && picked.length) {
       await this.messages.sendEventBroadcastMessage(event, picked, 'selected');
