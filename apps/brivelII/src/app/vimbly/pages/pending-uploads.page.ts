@@ -8,7 +8,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, skip, switchMap, timer } from 'rxjs';
+import { filter, switchMap, timer } from 'rxjs';
 import { MediaService } from '../data/media.service';
 import { UploadProgressPipe } from './upload-progress.pipe';
 
@@ -33,8 +33,8 @@ export class PendingUploadsComponent extends ModalScreen<void> {
     this.media
       .getPendingUploads()
       .pipe(
-        skip(1),
-        switchMap((uploads) => (uploads.length ? [] : timer(closesAfter))),
+        // A small picture may have arrived before this opened, a large film is still made ready.
+        switchMap((uploads, at) => (uploads.length ? [] : timer(at ? closesAfter : 3 * closesAfter))),
         filter((done) => done === 0),
         takeUntilDestroyed(),
       )

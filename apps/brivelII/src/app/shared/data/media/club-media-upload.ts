@@ -156,9 +156,15 @@ export class ClubMediaUpload {
 
   /** For a video it also goes to the server, which shows it until it has a picture of its own. */
   setPreview(picture: Blob): void {
-    if (this.picture()) URL.revokeObjectURL(this.picture());
-    this.picture.set(URL.createObjectURL(picture));
+    this.showPicture(URL.createObjectURL(picture));
     if (this.isVideo) this.poster = picture;
+  }
+
+  /** Pages let go of the last one before it is gone. */
+  private showPicture(address: string): void {
+    const before = this.picture();
+    this.picture.set(address);
+    if (before) setTimeout(() => URL.revokeObjectURL(before), 1000);
   }
 
   /** The server made a new record and address for the file. */
@@ -174,7 +180,7 @@ export class ClubMediaUpload {
     const { transfer } = this;
     this.transfer = undefined;
     transfer?.cancel();
-    if (this.picture()) URL.revokeObjectURL(this.picture());
+    this.showPicture('');
     this.transferred.settle(false);
     this.registered.settle(false);
   }
