@@ -1,8 +1,8 @@
 import { Environment } from '@common/environment';
-import { execSync } from 'node:child_process';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
 import { insist, Refusal } from '../handlers';
 import { areaState, type Pass, type World } from '../world';
+import { browserPath } from './browser';
 import { siteFor } from './demo';
 import { publishedSite, type PublishFile } from './published';
 
@@ -13,17 +13,6 @@ const waitingAhead = 2;
 const patience = 60_000;
 /** The browser is kept for a moment: one run often follows another. */
 const idle = 10_000;
-
-/** The browser that draws the pages; nothing when this machine has none. */
-export function browserPath(): string {
-  return (
-    process.env['CHROME'] ??
-    execSync('command -v chromium || command -v google-chrome || true', { encoding: 'utf8' }).trim()
-  );
-}
-
-export const noBrowser =
-  'Websites can’t be published here without Chromium or Chrome: install it, or name its path in CHROME.';
 
 interface Run {
   club: string;
