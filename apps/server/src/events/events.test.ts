@@ -1,8 +1,10 @@
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import type { Method, Reply, Request } from '@common/wire/wire';
+import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
+import { clockOf } from '../clock';
 import { World } from '../world';
 import { eventLetters } from './letters';
 import { calendarOf, type KeptEvent } from './state';
@@ -120,6 +122,41 @@ it('tells the invited people what has changed, and reminds only those who have n
     text: expect.stringContaining('Can you come') as string,
     toPlayer: false,
   });
+});
+
+it('reminds by itself who has not answered, in the morning, and tells managers who else is missing', async () => {
+  const { ask, id, next, change, world } = setUp();
+  const match = next('Women’s 2nds');
+  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  for (const place of places.values()) place.responseType = 'Yes';
+  places.get(id(player))!.responseType = null;
+  const now = Date.now();
+  vi.useFakeTimers({ now, toFake: ['Date'] });
+  const heard = async (name: string) => {
+    const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
+    return unviewedNotifications
+      .filter(({ createdMillis }) => Number(createdMillis) >= now)
+      .map(({ interactionType }) => interactionType.name);
+  };
+  try {
+    const zone = world.clubs.get('saltmarsh')?.timezone;
+    const day = DateTime.fromMillis(match.startDate, { zone }).startOf('day');
+    const midnight = day.minus({ days: 1 }).toMillis();
+    change(match, { firstPrompt: -1, finalPrompt: midnight });
+    const clock = clockOf(world);
+    clock.goTo(midnight + 3_600_000);
+    expect(world.outbox.letters).toEqual([]);
+    clock.goTo(midnight + 12 * 3_600_000);
+    expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.accounts.get(id(player))?.email]);
+    expect(world.outbox.letters[0]?.text).toMatch(/^Can you play vs .+ Please answer now\./);
+    expect(await heard(player)).toContain('finalPrompt');
+    expect(await heard(manager)).toContain('finalPromptManager');
+    clock.goTo(day.plus({ days: 1 }).toMillis());
+    expect(await heard(manager)).toContain('resultPrompt');
+    expect(world.outbox.letters).toHaveLength(1);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 it('tells once that somebody is in the team, whoever picks them or confirms it', async () => {

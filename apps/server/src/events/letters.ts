@@ -61,17 +61,23 @@ export const changedWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: hay cambios.`,
 };
 
+const question: Record<Language, (about: About) => string> = {
+  en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
+  es: (about) => {
+    const opponent = opponentOf(about.title);
+    const what = opponent ? `jugar contra ${opponent}` : `venir a ${about.title}`;
+    return `¿${capital(spanish(about, puede))} ${what}?`;
+  },
+};
+
 export const eventLetters = {
   invited: saying({
-    en: (about) => [
-      `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
-      about.reason,
-    ],
-    es: (about) => {
-      const opponent = opponentOf(about.title);
-      const what = opponent ? `jugar contra ${opponent}` : `venir a ${about.title}`;
-      return [`¿${capital(spanish(about, puede))} ${what}?`, about.reason];
-    },
+    en: (about) => [question.en(about), about.reason],
+    es: (about) => [question.es(about), about.reason],
+  }),
+  lastCall: saying({
+    en: (about) => `${question.en(about)} Please answer now.`,
+    es: (about) => `${question.es(about)} Responde ya, por favor.`,
   }),
   changed: saying({
     en: ({ title, reason }) => [`${changedWords.en(title)} Now:`, reason],

@@ -117,7 +117,7 @@ const isForAll = ({ eventType }: KeptEvent) => eventType === 'Social';
 const calendars = areaState((world) => {
   const clubs = new Map<string, Calendar>();
   world.followLeaving.push((club, userAccountId) => clubs.get(club)?.leaveClub(userAccountId));
-  return (club: string): Calendar => {
+  const of = (club: string): Calendar => {
     const known = clubs.get(club);
     if (known) return known;
     const calendar = new Calendar(world, club);
@@ -125,9 +125,13 @@ const calendars = areaState((world) => {
     if (world.isDemo(club)) demoCalendar(calendar);
     return calendar;
   };
+  return { clubs, of };
 });
 
-export const calendarOf = (world: World, club: string): Calendar => calendars(world)(club);
+export const calendarOf = (world: World, club: string): Calendar => calendars(world).of(club);
+
+/** Those into which somebody has looked. */
+export const knownCalendars = (world: World): Calendar[] => [...calendars(world).clubs.values()];
 
 /** For who came onto a team, or was let in by the club: what is planned there asks them, too. */
 export function inviteToPlanned(world: World, member: Member, teamIds: readonly number[]): void {

@@ -9,7 +9,7 @@ import type { EventView } from './view';
 /** What happened, as the app words it among the notifications. */
 const names = {
   ...{ invited: 'firstPrompt', changed: 'edited', cancelled: 'cancelled', reinstated: 'edited' },
-  ...{ selected: 'selected', dropped: 'dropped' },
+  ...{ selected: 'selected', dropped: 'dropped', lastCall: 'finalPrompt' },
 } satisfies Record<keyof typeof eventLetters, string>;
 
 /** How long the invitation to a new event waits for others of its series, which go into the same letter. */
@@ -38,6 +38,8 @@ interface Choice {
   /** Everybody who is invited, without this. */
   userIds?: Iterable<number>;
   isNew?: boolean;
+  /** The manager does nothing now, and is reminded like all others. */
+  isDue?: boolean;
   /** What the manager wrote, below the usual words. */
   reason?: string;
   /** What these people paid for it. */
@@ -50,7 +52,7 @@ export function tell(
   session: Session,
   event: KeptEvent,
   news: keyof typeof eventLetters,
-  { userIds, isNew = false, reason, paid }: Choice = {},
+  { userIds, isNew = false, isDue = false, reason, paid }: Choice = {},
 ): void {
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
@@ -62,7 +64,7 @@ export function tell(
   const about = lines(view, session, event);
   const concerned = [...asked].filter((id) => !isForChild(id));
   for (const reader of readersOf(session, concerned, { texts: true })) {
-    if (reader.id === userId) continue;
+    if (reader.id === userId && !isDue) continue;
     const write = (events: string[]) =>
       reader.write(eventLetters[news], {
         ...{ title: event.title, events, reason, paid: paid?.([reader.id, ...reader.people]) },

@@ -2,6 +2,8 @@
 const list = document.getElementById('letters');
 const time = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
 
+document.getElementById('day').addEventListener('click', () => fetch('/outbox/day', { method: 'POST' }));
+
 let last = 0;
 for (;;) {
   try {

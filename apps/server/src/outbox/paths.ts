@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
+import { clockOf } from '../clock';
 import { File, insist, type Paths } from '../handlers';
 import type { World } from '../world';
 
@@ -14,7 +15,7 @@ const types: Record<string, string> = {
 const patience = 25_000;
 
 /** The page on which a newcomer finds the login code. */
-export const outboxPaths = ({ outbox }: World): Paths => ({
+export const outboxPaths = (world: World): Paths => ({
   'GET /outbox': () => file('./page.html'),
   'GET /outbox/page.css': () => file('./page.css'),
   'GET /outbox/page.js': () => file('./page.js'),
@@ -22,7 +23,9 @@ export const outboxPaths = ({ outbox }: World): Paths => ({
     insist(/^[\w/-]+\.(css|woff2)$/.test(rest), 'There is no such file');
     return file(`../../../libs/common/src/look/${rest}`);
   },
+  'POST /outbox/day': () => clockOf(world).goOn(86_400_000),
   'GET /outbox/letters': async ({ query }) => {
+    const { outbox } = world;
     const after = Number(query.get('after'));
     const restarted = after > outbox.letters.length;
     if (after === outbox.letters.length) {

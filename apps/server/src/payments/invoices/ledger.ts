@@ -207,14 +207,20 @@ export function totalOf(invoices: readonly KeptInvoice[]): { amount: number; cur
 }
 
 /** By their club. */
-export const ledgerOf = areaState((world) => {
+const ledgersOf = areaState((world) => {
   const ledgers = new Map<string, Ledger>();
-  return (club: string): Ledger => {
+  const of = (club: string): Ledger => {
     const ledger = ledgers.get(club) ?? new Ledger(world, club);
     ledgers.set(club, ledger);
     return ledger;
   };
+  return { ledgers, of };
 });
+
+export const ledgerOf = (world: World) => ledgersOf(world).of;
+
+/** Those into which somebody has looked, by their club. */
+export const knownLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
 
 /** Somebody is charged at the moment, or already was. */
 export const isUnderWay = (invoice: KeptInvoice) => !!invoice.inProgress || isCollected(invoice);

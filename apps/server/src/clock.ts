@@ -1,0 +1,27 @@
+import { areas } from './areas';
+import { areaState, type World } from './world';
+
+const HOUR = 3_600_000;
+
+/** Lets the areas do what falls due by itself, such as to remind people of an event. */
+class Clock {
+  private last = Date.now();
+
+  constructor(private readonly world: World) {}
+
+  /** Hour by hour, as it would have been with a server that runs all the time. */
+  goTo(time: number): void {
+    while (this.last < time) {
+      const since = this.last;
+      this.last = Math.min(time, since + HOUR);
+      for (const { due } of areas) due?.(this.world, since, this.last);
+    }
+  }
+
+  /** For who wants to see what people will get: as if so much more time had passed. */
+  goOn(time: number): void {
+    this.goTo(Math.max(this.last, Date.now()) + time);
+  }
+}
+
+export const clockOf = areaState((world) => new Clock(world));

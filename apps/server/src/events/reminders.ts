@@ -1,0 +1,70 @@
+import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { hasScore } from '@common/scores';
+import { DateTime } from 'luxon';
+import { Session } from '../handlers';
+import { readersOf } from '../letters';
+import { aboutEvent } from '../newsfeed/notifications';
+import type { World } from '../world';
+import { type Calendar, type KeptEvent, knownCalendars } from './state';
+import { tell } from './tell';
+import { EventView } from './view';
+
+/** Reminders count in whole days, and nobody wants one at midnight. */
+const MORNING = 9;
+/** A match is over then. */
+const PLAYED = 3 * 3_600_000;
+
+const prompts = [
+  ['finalPrompt', 'lastCall'],
+  ['firstPrompt', 'invited'],
+] as const;
+
+/** Asks once more who has not answered, tells managers that some are missing, and asks them how a match ended. */
+export function remind(world: World, since: number, now: number): void {
+  for (const calendar of knownCalendars(world)) {
+    const zone = world.clubs.get(calendar.club)?.timezone;
+    const isDue = (time: number) => time > since && time <= now;
+    const isTime = (prompt: number | null | undefined) => {
+      if (!prompt || prompt < 0) return false;
+      const due = DateTime.fromMillis(prompt, { zone });
+      return isDue(due.hour < MORNING ? due.set({ hour: MORNING }).toMillis() : prompt);
+    };
+    for (const event of calendar.events.values()) {
+      if (!isLiveEvent(event) || isCancelled(event)) continue;
+      if (event.eventType === 'Fixture' && !hasScore(event) && isDue(startOf(event) + PLAYED)) {
+        tellManagers(calendar, event, 'resultPrompt');
+      }
+      const prompt = startOf(event) > now && prompts.find(([name]) => isTime(event[name]));
+      if (prompt) ask(calendar, event, prompt);
+    }
+  }
+}
+
+function ask(calendar: Calendar, event: KeptEvent, [name, news]: (typeof prompts)[number]): void {
+  const { world, club } = calendar;
+  const silent = [...calendar.placesOf(event).values()].filter(({ responseType }) => !responseType);
+  const [manager] = managersOf(calendar, event);
+  if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
+  const session = new Session(world, manager, club);
+  const userIds = silent.map(({ userAccountId }) => userAccountId);
+  tell(new EventView(session), session, event, news, { userIds, isDue: true });
+  tellManagers(calendar, event, `${name}Manager`);
+}
+
+function tellManagers(calendar: Calendar, event: KeptEvent, name: string): void {
+  const { world, club } = calendar;
+  // Nobody's doing, but the club's.
+  const sender = { world, club, userId: 0 };
+  for (const reader of readersOf(sender, managersOf(calendar, event))) reader.notify(name, aboutEvent(event));
+}
+
+/** Who planned it, and who looks after its teams. Administrators would hear of every match. */
+function managersOf({ world, club }: Calendar, { creatorId, contactLabelIds }: KeptEvent): number[] {
+  return world
+    .members(club)
+    .filter(
+      (member) =>
+        member.userAccountId === creatorId || contactLabelIds.some((teamId) => world.leads(member, teamId)),
+    )
+    .map(({ userAccountId }) => userAccountId);
+}

@@ -1,0 +1,19 @@
+import { isPastDue } from '@common/invoices';
+import { readersOf } from '../../letters';
+import type { World } from '../../world';
+import { isOpen, knownLedgers } from './ledger';
+
+/** Notes which payments have become late, and shows it to who was asked for them. */
+export function noteOverdue(world: World, since: number, now: number): void {
+  for (const [club, ledger] of knownLedgers(world)) {
+    const late = ledger.live((one) => isOpen(one) && isPastDue(one, now) && !isPastDue(one, since));
+    for (const { stripeInvoiceId, overdueScanned = 0, userAccountId, amount, currency } of late) {
+      ledger.note(stripeInvoiceId, { overdueScanned: overdueScanned + 1 });
+      const stripeInvoice = { amount, currency, paidTimestamp: -1 };
+      // Nobody's doing, but the club's.
+      for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {
+        reader.notify('overdue', { contentType: 'StripeInvoice', stripeInvoice });
+      }
+    }
+  }
+}
