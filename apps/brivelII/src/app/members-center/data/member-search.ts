@@ -132,6 +132,20 @@ export const isKeyword = (tag: string): boolean =>
 export const has = (tags: readonly string[], word: string): boolean =>
   tags.some((tag) => tag.trim().toLowerCase() === word.toLowerCase());
 
+/** What tags ask that is more than a phrase. */
+export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchWords<Contact> {
+  const words: SearchWords<Contact> = {};
+  for (const part of tags.flatMap(partsOf)) {
+    const test = testOf(part, facts);
+    if (test) words[part] = test;
+  }
+  return words;
+}
+
+/** Whether somebody wants to know who has signed the registration form. */
+export const asksForForms = (tags: readonly string[]): boolean =>
+  tags.some((tag) => /regformcomplete/i.test(tag));
+
 /** Who matches all tags. */
 export function searchMembers(
   members: readonly Contact[],
@@ -139,12 +153,7 @@ export function searchMembers(
   facts: SearchFacts,
 ): Contact[] {
   const looked = tags.filter((tag) => !isPlace(tag));
-  const words: SearchWords<Contact> = {};
-  for (const part of looked.flatMap(partsOf)) {
-    const test = testOf(part, facts);
-    if (test) words[part] = test;
-  }
-  return searchRows(members, looked, facts.textOf, words);
+  return searchRows(members, looked, facts.textOf, keywordsOf(looked, facts));
 }
 
 /** Keywords stand before phrases, and keep their order otherwise. */

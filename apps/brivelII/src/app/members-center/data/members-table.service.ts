@@ -23,7 +23,7 @@ import { Environment } from '@common/environment';
 import { fullName, isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail, type MemberSort, sortedMembers } from './member-order';
-import { DECLINED, has, searchMembers, sortedTags, WAITING } from './member-search';
+import { asksForForms, DECLINED, has, searchMembers, sortedTags, WAITING } from './member-search';
 import { toolsFor } from './member-tools';
 import { hasOwnRole, inScope, isShown, type MembersScope } from './members-in-scope';
 import { SignedFormsService } from './signed-forms.service';
@@ -210,8 +210,7 @@ export class MembersTableService {
     inject(DestroyRef).onDestroy(() => this.products.setSelectedUsers([]));
     effect(() => {
       const wantsForms =
-        this.columns()['reFormComplete']?.visible ||
-        [...this.searchList(), this.typed()].some((tag) => /regformcomplete/i.test(tag));
+        this.columns()['reFormComplete']?.visible || asksForForms([...this.searchList(), this.typed()]);
       // The server tells nobody else.
       const maySee = this.rights().clubAdmin;
       if (wantsForms && maySee && this.allMembers() && !this.signed())

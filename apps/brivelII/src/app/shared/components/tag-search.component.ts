@@ -158,9 +158,10 @@ export class TagSearchComponent {
   /** At once in the field, too: who types fast is there before it is drawn. */
   private write(text: string): void {
     this.typed.set(text);
-    void this.field()
-      ?.getInputElement()
-      .then((input) => (input.value = text));
+    const field = this.field();
+    if (!field) return;
+    field.value = text;
+    void field.getInputElement().then((input) => (input.value = text));
   }
 
   protected edit(tag: string): void {

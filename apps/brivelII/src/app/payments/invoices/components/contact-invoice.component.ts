@@ -146,6 +146,8 @@ export class ContactInvoiceComponent {
     const isEvents = description === this.invoice().invoiceEvent?.title;
     return says && !isEvents && !this.product()?.title.includes(description) ? description : '';
   });
+  /** Then it says what it costs now, and who changed that. */
+  protected readonly isAmended = computed(() => (this.invoice().amendedAmountTimestamp ?? -1) > 1);
   protected readonly hasCashPrice = computed(() => {
     const { amount, amountCash = amount } = this.invoice();
     return !this.isPaid() && amountCash > 0 && amountCash !== amount;

@@ -56,7 +56,13 @@ export const membershipTools: MembershipTool[] = [
       });
       await alert.present();
       const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
-      if (role === 'ok') table.products.set(data?.values ?? []);
+      if (role !== 'ok') return;
+      table.products.set(data?.values ?? []);
+      const products = table.productNames();
+      if (products) {
+        const said = app.get(LanguageService).text('paymentCentre.filteredBy', { products });
+        void app.get(ToastService).presentToast(said);
+      }
     },
   },
   {

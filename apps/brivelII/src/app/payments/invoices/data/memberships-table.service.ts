@@ -1,6 +1,15 @@
 import { computed, inject, Injectable, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import {
+  asksForForms,
+  isKeyword,
+  keywordsOf,
+  type SearchSuggestion,
+  suggestionsFor,
+  WAITING,
+} from '@app/members-center/data/member-search';
+import { SignedFormsService } from '@app/members-center/data/signed-forms.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -48,6 +57,11 @@ import { PaymentCenterService } from './payment-center.service';
 import { plain, searchRows, type SearchWords } from './row-search';
 
 const TABLE = 'paymentsCenter';
+const WITH_METHOD = 'hasPaymentMethod';
+
+/** Whether a tag is more than a phrase that is looked for in the rows. */
+export const isMembershipKeyword = (tag: string): boolean =>
+  isKeyword(tag) || tag.trim().replace('!', '') === WITH_METHOD;
 
 /** Those who have no product. */
 export const NO_PRODUCT = 'No Products';
@@ -60,6 +74,7 @@ export class MembershipsTableService {
   private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
+  private readonly forms = inject(SignedFormsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService).rights;
@@ -175,6 +190,11 @@ export class MembershipsTableService {
   /** The sums are without them, which has to be said. */
   readonly leftOut = computed(() => (this.filters().showDeleted ? [] : this.deleted()));
 
+  readonly productNames = computed(() =>
+    this.products()
+      .map((title) => (title === NO_PRODUCT ? this.language.text('paymentCentre.noProducts') : title))
+      .join(', '),
+  );
   private readonly ofProducts = computed(() => {
     const chosen = this.products();
     return withProducts(
@@ -197,23 +217,65 @@ export class MembershipsTableService {
     sortedRows(this.ofProducts().filter(isInSegment[this.segment()]), this.sort(), this.direction()),
   );
   private readonly texts = new WeakMap<MembershipRow, string>();
-  private readonly words: SearchWords<MembershipRow> = {
-    hasPaymentMethod: ({ contact }) => this.hasPaymentMethod(contact),
-  };
+  private readonly tags = computed(() => [...this.searchList(), this.typed()]);
+  private readonly signed = resource({
+    // The server tells nobody else.
+    params: stable(
+      () => (this.isAdministrator() && asksForForms(this.tags()) && this.club().club) || undefined,
+    ),
+    loader: async () => (await this.forms.whoSigned()) ?? new Set<number>(),
+  });
   readonly shown = computed(() =>
-    searchRows(this.sorted(), [...this.searchList(), this.typed()], (row) => this.textOf(row), this.words),
+    searchRows(this.sorted(), this.tags(), (row) => this.textOf(row), this.words()),
   );
+  /** The keywords of the members centre hold here, too. */
+  private readonly words = computed<SearchWords<MembershipRow>>(() => {
+    const rows = new Map(this.sorted().map((row) => [row.contact, row]));
+    const written = (member: Contact) => {
+      const row = rows.get(member);
+      return row ? this.textOf(row) : '';
+    };
+    const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
+    const signed = this.signed.hasValue() ? this.signed.value() : undefined;
+    const keywords = keywordsOf(this.tags(), {
+      ...{ labels: this.labels(), addressBookId, seasonId, signed, textOf: written },
+    });
+    const ofRows = Object.entries(keywords).map(([word, test]): [string, (row: MembershipRow) => boolean] => [
+      word,
+      // Of who has left, only what they were asked to pay is known.
+      ({ contact }) => (contact.address ? test(contact) : written(contact).includes(plain(word))),
+    ]);
+    return { ...Object.fromEntries(ofRows), [WITH_METHOD]: ({ contact }) => this.hasPaymentMethod(contact) };
+  });
   /** What of the table the person wants to see. */
   readonly view = computed(() =>
     [this.segment(), ...this.products(), ...this.searchList(), this.typed()].join('\n'),
   );
-  readonly suggestions = computed(() => {
-    const [typed, tags] = [plain(this.typed()), this.searchList()];
-    const teams = [...this.labels().values()].filter((label) => label.displayTeam).map(({ name }) => name);
-    return [...new Set([...(this.usesAutoPay() ? ['hasPaymentMethod', '!hasPaymentMethod'] : []), ...teams])]
-      .filter((word) => plain(word).includes(typed) && !tags.includes(word))
-      .slice(0, MOST_SUGGESTIONS)
-      .map((value) => ({ value }));
+  readonly suggestions = computed<SearchSuggestion[]>(() => {
+    const typed = this.typed();
+    if (!this.searchHelp() && !typed.trim()) return [];
+    const word = plain(typed);
+    const columns = this.columns();
+    const groups = [...this.labels().values()].map(({ name }) => name);
+    const methods = this.usesAutoPay() ? [WITH_METHOD, `!${WITH_METHOD}`] : [];
+    const keywords = [
+      ...methods
+        .filter((value) => plain(value).startsWith(word))
+        .map((value) => ({
+          value,
+          explain: `paymentCentre.search.with${value.startsWith('!') ? 'out' : ''}Method`,
+        })),
+      // Who waits to be let in isn't asked for money.
+      ...suggestionsFor(typed, { ...columns, ...(columns['age'] && { dob: columns['age'] }) }, groups).filter(
+        ({ value }) => !value.includes(WAITING),
+      ),
+    ];
+    const teams = [...this.labels().values()].filter(
+      ({ displayTeam, name }) => displayTeam && word && plain(name).includes(word),
+    );
+    const names = [...new Set(teams.map(({ name }) => name))].slice(0, MOST_TEAMS);
+    const tags = new Set(this.searchList());
+    return [...keywords, ...names.map((value) => ({ value }))].filter(({ value }) => !tags.has(value));
   });
 
   private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));
@@ -259,6 +321,11 @@ export class MembershipsTableService {
   begin(season: ClubSeason): void {
     this.seasonList.reload();
     this.season.set(season);
+  }
+
+  setTags(tags: readonly string[]): void {
+    const phrases = tags.filter((tag) => !isMembershipKeyword(tag));
+    this.searchList.set([...tags.filter(isMembershipKeyword), ...phrases]);
   }
 
   sortBy(key: SortKey): void {
@@ -342,4 +409,4 @@ export class MembershipsTableService {
 }
 
 /** More would hide the table. */
-const MOST_SUGGESTIONS = 8;
+const MOST_TEAMS = 8;

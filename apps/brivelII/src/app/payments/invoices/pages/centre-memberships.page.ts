@@ -45,10 +45,16 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { SeasonSettingsService } from '../../products/data/season-settings.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { MembershipCellsService } from '../data/membership-cells.service';
-import { type MembershipRow, segments, type SortKey, summaryOfRows } from '../data/membership-rows';
+import {
+  type MembershipRow,
+  type Segment,
+  segments,
+  type SortKey,
+  summaryOfRows,
+} from '../data/membership-rows';
 import { areChosen, leftOutOnTablets, optIn, shownOrder, sortKeys } from '../data/membership-table';
 import { membershipTools as tools } from '../data/membership-tools';
-import { MembershipsTableService } from '../data/memberships-table.service';
+import { isMembershipKeyword, MembershipsTableService } from '../data/memberships-table.service';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { type MembershipOutcome, membershipPurchase, membershipTools } from '../invoices.screens';
 
@@ -93,6 +99,7 @@ export class PaymentCentreMembershipsPage {
 
   private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
   protected readonly segments = segments;
+  protected readonly isKeyword = isMembershipKeyword;
   protected readonly sortKeys = sortKeys;
   protected readonly sums = ['amount', 'total'];
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
@@ -119,8 +126,7 @@ export class PaymentCentreMembershipsPage {
     return shownOrder
       .filter((key) => {
         const isOverdue = this.table.segment() === 'overdue';
-        // All have the same status there, and when it was due says more.
-        if (key === 'dueDate' || key === 'status') return isOverdue === (key === 'dueDate');
+        if (key === 'dueDate') return isOverdue;
         return columns[key]?.visible && !(isCramped && leftOutOnTablets.includes(key));
       })
       .map((key) => ({ key, width: columns[key]?.width ?? 96 }));
@@ -249,6 +255,11 @@ export class PaymentCentreMembershipsPage {
 
   protected hideHelp(): Promise<void> {
     return this.centre.updateSavedSearchHelp(false);
+  }
+
+  /** Who looks at late payments already and taps there again wants the latest first. */
+  protected turnRound(segment: Segment): void {
+    if (segment === 'overdue' && this.table.segment() === segment) this.table.sortBy('overdueDate');
   }
 
   protected sortBy(key: string): void {

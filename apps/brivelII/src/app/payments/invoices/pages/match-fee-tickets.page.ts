@@ -86,6 +86,11 @@ export class MatchFeeTicketsPage {
   protected readonly team = computed(() =>
     this.teams().some(({ contactLabelId }) => contactLabelId === this.chosenTeam()) ? this.chosenTeam() : 0,
   );
+  /** Where nothing is to be chosen, its name still says whose events these are. */
+  protected readonly only = computed(() => {
+    const [team, ...others] = this.teams();
+    return team && !others.length ? team.contactLabelId : 0;
+  });
   protected readonly rows = computed(() => {
     const team = this.team();
     const found = (this.lastSearch() || undefined)?.filter(
