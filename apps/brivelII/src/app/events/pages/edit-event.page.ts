@@ -28,6 +28,7 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import { currencySymbol } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -103,6 +104,8 @@ export class EditEventComponent extends ModalScreen<void> {
   private readonly keyboard = inject(KeyboardService);
   private readonly offline = inject(OfflineCheckService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+
+  protected readonly symbol = computed(() => currencySymbol(this.club().currency || 'gbp'));
 
   readonly eventFixtureId = input.required<number>();
   readonly externalEvent = input<EventFixture>();

@@ -174,7 +174,8 @@ export class StrivoBoxComponent {
 
   private async optOut(): Promise<void> {
     if (await this.alerts.confirm('strivo.sure', 'strivo.stopSharing', 'strivo.yes')) {
-      await this.saveAddress({ fitnessLeagueOptOut: Date.now() });
+      const isOut = await this.saveAddress({ fitnessLeagueOptOut: Date.now() });
+      if (isOut) await this.health.clearStrivoNotification();
     }
   }
 

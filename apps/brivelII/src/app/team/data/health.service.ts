@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -12,7 +14,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { registerPlugin } from '@capacitor/core';
 import { firstKnown } from '@common/first-known';
 import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/team';
-import { BehaviorSubject, distinctUntilChanged, filter, map } from 'rxjs';
+import { BehaviorSubject, distinctUntilChanged, filter, map, merge } from 'rxjs';
 import { startOfDay, takesPart } from './fitness-league';
 
 /** What phones count: one number for each day, and each activity with its kind. */
@@ -55,9 +57,6 @@ const LocalNotifications = registerPlugin<{
 const DAY = 86_400_000;
 /** The phone isn't asked again before. */
 const SPACING = 300_000;
-const lastRead = 'fitnessDataSyncTime';
-/** When the person said no to the phone's health app, which others may learn of, too. */
-const promptedAt = 'fitnessInstallPromptTime';
 const DECLINED = 'GoogleFitInstallDecline';
 const REMINDER = 314;
 const healthApp = 'https://play.google.com/store/apps/details?id=com.google.android.apps.healthdata';
@@ -87,30 +86,34 @@ export class HealthService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly platform = inject(PlatformService);
-  private readonly storage = inject(KeyValueStorage);
+  /** Keeps the times with the person, so that the next one on this phone begins anew. */
+  private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   readonly fitnessLoading = new BehaviorSubject(false);
   readonly canRead = this.platform.isNative;
-  private checked = 0;
+  /** Whose days were read, and when. */
+  private checked = { userAccountId: 0, time: 0 };
   private isAsking = false;
 
   constructor() {
     if (!this.canRead) return;
-    this.account.currentUser
-      .pipe(
-        filter(({ userAccountId, address }) => userAccountId > 0 && takesPart(address)),
-        map(({ userAccountId, addressBookId }) => `${userAccountId} ${addressBookId}`),
-        distinctUntilChanged(),
-      )
-      .subscribe(() => void this.getCheckHealth());
+    const member = this.account.currentUser.pipe(
+      filter(({ userAccountId, address }) => userAccountId > 0 && takesPart(address)),
+      map(({ userAccountId, addressBookId }) => `${userAccountId} ${addressBookId}`),
+      distinctUntilChanged(),
+    );
+    // Phones keep an app for days.
+    merge(member, inject(AppStateService).resumed).subscribe(() => void this.getCheckHealth());
   }
 
-  /** Reads what is new, unless it has just been done. */
+  /** Reads what is new of who takes part, unless it has just been done. */
   async getCheckHealth(): Promise<void> {
-    if (Date.now() - this.checked < SPACING) return;
-    this.checked = Date.now();
+    const { userAccountId, address } = this.account.getCurrentUser();
+    if (userAccountId < 1 || !takesPart(address)) return;
+    if (this.checked.userAccountId === userAccountId && Date.now() - this.checked.time < SPACING) return;
+    this.checked = { userAccountId, time: Date.now() };
     await this.getHealth();
   }
 
@@ -122,6 +125,7 @@ export class HealthService {
     if (!this.canRead || (!start && this.fitnessLoading.value)) return undefined;
     this.fitnessLoading.next(true);
     try {
+      await this.store.whenReady(StoreCollection.USER);
       const health = registerPlugin<HealthPlugin>('Health');
       const { available } = await health.isAvailable().catch(() => ({ available: false }));
       if (!available) {
@@ -132,7 +136,7 @@ export class HealthService {
       }
       const { readDenied } = await health.requestAuthorization({ read: kinds });
       if (readDenied.includes('steps')) return undefined;
-      const since = Number(await this.storage.get(lastRead));
+      const since = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
       const from = startOfDay(start ?? (since ? since - DAY : Date.now() - 7 * DAY));
       const days = await this.read(health, from, end);
       if (days.length) await this.upload(days);
@@ -186,7 +190,7 @@ export class HealthService {
   private async upload(fitnessActivities: FitnessActivity[]): Promise<void> {
     void this.setStrivoNotification();
     await this.wss.request('recordFitnessActivity', { fitnessActivities });
-    await this.storage.set(lastRead, String(Date.now()));
+    await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
   }
 
   /** Whoever opens the app within two days never sees it. */
@@ -196,17 +200,23 @@ export class HealthService {
       ...{ id: REMINDER, title: text('title'), body: text('body'), actionTypeId: 'strivo' },
       schedule: { at: new Date(Date.now() + 2 * DAY) },
     };
-    try {
-      await LocalNotifications.cancel({ notifications: [{ id: REMINDER }] });
-      await LocalNotifications.schedule({ notifications: [reminder] });
-    } catch (error) {
-      console.warn('The phone takes no reminder', error);
-    }
+    await this.clearStrivoNotification();
+    await LocalNotifications.schedule({ notifications: [reminder] }).catch((error: unknown) =>
+      console.warn('The phone takes no reminder', error),
+    );
+  }
+
+  /** For who no longer takes part. */
+  async clearStrivoNotification(): Promise<void> {
+    if (!this.canRead) return;
+    await LocalNotifications.cancel({ notifications: [{ id: REMINDER }] }).catch((error: unknown) =>
+      console.warn('The phone keeps its reminder', error),
+    );
   }
 
   /** Then only a wish to take part brings the offer again. */
   private async hasDeclined(): Promise<boolean> {
-    if (await this.storage.get(promptedAt)) return true;
+    if (await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime)) return true;
     return !!(await firstKnown(this.attributes.hasAttribute(DECLINED)));
   }
 
@@ -227,7 +237,7 @@ export class HealthService {
     const { role } = await alert.onDidDismiss();
     this.isAsking = false;
     if (role === 'install') return this.outside.openUrl(healthApp);
-    await this.storage.set(promptedAt, String(Date.now()));
+    await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
     if (isDroid) await this.attributes.recordAttribute(DECLINED, '');
   }
 }

@@ -142,6 +142,7 @@ export class TeamPage extends ModalScreen<void> {
       this.allLabels()?.find(({ contactLabelId }) => contactLabelId === above)?.name ?? this.club().title
     );
   });
+  protected readonly managerOptions = signal(true);
   protected readonly photo = computed(() => {
     const label = this.label();
     return label && hasPhoto(label) ? mediaAddress(String(label.imageUrl)) : '';

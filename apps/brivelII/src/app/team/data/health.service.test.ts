@@ -1,0 +1,105 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import type { FitnessActivity } from '@common/wire/team';
+import { BehaviorSubject, Subject } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { startOfDay } from './fitness-league';
+import { HealthService } from './health.service';
+
+const DAY = 86_400_000;
+const today = startOfDay(Date.now());
+const phone = vi.hoisted(() => ({ asked: [] as string[] }));
+vi.mock('@capacitor/core', async (original) => ({
+  ...(await original<object>()),
+  registerPlugin: () => ({
+    isAvailable: async () => ({ available: true }),
+    requestAuthorization: async () => ({ readDenied: [] }),
+    queryAggregated: async ({ startDate }: { startDate: string }) => {
+      phone.asked.push(startDate);
+      return { samples: [{ startDate: new Date(today).toISOString(), value: 4000 }] };
+    },
+    queryWorkouts: async () => ({
+      workouts: [
+        {
+          workoutType: 'running',
+          startDate: new Date(today).toISOString(),
+          duration: 90,
+          totalDistance: 400,
+        },
+        { workoutType: 'still', startDate: new Date(today).toISOString(), duration: 9000 },
+        // A day without steps.
+        { workoutType: 'running', startDate: new Date(today - 2 * DAY).toISOString(), duration: 60 },
+      ],
+    }),
+    cancel: async () => undefined,
+    schedule: async () => undefined,
+  }),
+}));
+
+it('reads a member’s days since the last upload, and again what didn’t arrive', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const member = { userAccountId: 7, addressBookId: 1, address: { fitnessLeagueOptIn: -1 } };
+  const user = new BehaviorSubject(member);
+  const resumed = new Subject<void>();
+  const times: Record<string, number> = {};
+  const request =
+    vi.fn<(method: string, fields: { fitnessActivities: FitnessActivity[] }) => Promise<object>>();
+  const setGlobalSyncTime = async (name: string) => void (times[name] = Date.now());
+  const none = { useValue: {} };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: PlatformService, useValue: { isNative: true, name: 'ios' } },
+      { provide: AppStateService, useValue: { resumed } },
+      { provide: UserAccountService, useValue: { currentUser: user, getCurrentUser: () => user.value } },
+      {
+        provide: StoreWorkerAdapterService,
+        useValue: {
+          whenReady: async () => true,
+          getGlobalSyncTime: async (name: string) => times[name],
+          setGlobalSyncTime,
+        },
+      },
+      { provide: WebsocketService, useValue: { request } },
+      { provide: LanguageService, useValue: { text: (key: string) => key } },
+      ...[AlertsService, SafariViewControllerService, ToastService, UserAttributesService].map((provide) => ({
+        provide,
+        ...none,
+      })),
+    ],
+  });
+  const health = TestBed.inject(HealthService);
+  resumed.next();
+  expect(phone.asked).toEqual([]);
+
+  request.mockRejectedValueOnce(new Error('No connection'));
+  user.next({ ...member, address: { fitnessLeagueOptIn: Date.now() } });
+  await vi.waitFor(() => expect(request).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(health.fitnessLoading.value).toBe(false));
+  resumed.next();
+  expect(phone.asked).toHaveLength(1);
+
+  request.mockResolvedValue({});
+  await health.getHealth();
+  const from = (days: number) => new Date(startOfDay(Date.now() - days * DAY)).toISOString();
+  expect(phone.asked).toEqual([from(7), from(7)]);
+  expect(request.mock.lastCall?.[1].fitnessActivities).toEqual([
+    expect.objectContaining({
+      userAccountId: 7,
+      activityDate: today,
+      steps: 4000,
+      minutes: 1.5,
+      distance: 400,
+    }),
+  ]);
+  await health.getHealth();
+  expect(phone.asked.at(-1)).toBe(from(1));
+});
