@@ -147,8 +147,10 @@ export class World {
 
   /** What an area does when somebody is no longer in a club. */
   readonly followLeaving: ((club: string, userAccountId: number) => void)[] = [];
+  /** What an area ends together with the server. */
+  readonly followEnd: (() => void)[] = [];
 
-  /** Where the app is served. Set by the server: no request is believed in this. */
+  /** Where the app is served; empty once the server has ended. Set by the server: no request is believed in this. */
   origin = '';
 
   private readonly key: string;

@@ -14,6 +14,11 @@ const patience = 60_000;
 /** The browser is kept for a moment: one run often follows another. */
 const idle = 10_000;
 
+/** Tells whoever runs the server what went wrong. What breaks off because the server ends is no fault. */
+export function complain({ origin }: World, text: string): void {
+  if (origin) console.warn(text);
+}
+
 interface Run {
   club: string;
   files: PublishFile[];
@@ -34,7 +39,9 @@ export class SiteRenderer {
   private readonly visiting: (() => void)[] = [];
   private closing?: NodeJS.Timeout;
 
-  constructor(private readonly world: World) {}
+  constructor(private readonly world: World) {
+    world.followEnd.push(() => void this.close());
+  }
 
   /** Takes the files of an order. They wait until all of them are there. */
   take(club: string, pass: Pass | undefined, files: PublishFile[]): string {
@@ -71,7 +78,7 @@ export class SiteRenderer {
     } catch (error) {
       if (error instanceof Refusal) throw error;
       const [first] = String(error).split('\n');
-      console.warn(`${club} ${route}: ${first}`);
+      complain(this.world, `${club} ${route}: ${first}`);
       throw new Refusal('website.reason.slow');
     } finally {
       this.runs.delete(pass);
@@ -105,7 +112,7 @@ export class SiteRenderer {
         if (picture) site.addPicture(shotPath, outputFilename, picture);
       }
     } catch (error) {
-      console.warn(`A page has no picture: ${String(error).split('\n')[0]}`);
+      complain(this.world, `A page has no picture: ${String(error).split('\n')[0]}`);
     } finally {
       await page?.close().catch(() => undefined);
       this.finishing--;
@@ -148,6 +155,7 @@ export class SiteRenderer {
   }
 
   private async close(): Promise<void> {
+    clearTimeout(this.closing);
     const { browser } = this;
     this.browser = undefined;
     this.ahead = [];

@@ -12,7 +12,7 @@ import { type Site, siteFor } from './demo';
 import { escapeText, notice } from './notice';
 import { type PublishedSite, publishedSite, type PublishFile } from './published';
 import { mayEditSite, mayPublish } from './rights';
-import { rendererOf } from './site-renderer';
+import { complain, rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';
 
 interface PublishRequest {
@@ -156,7 +156,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
     render(world, club, route)
       .then(() => void known.delete(key))
       .catch((error: unknown) => {
-        console.warn(`${key} could not be drawn: ${reasonOf(error)}`);
+        complain(world, `${key} could not be drawn: ${reasonOf(error)}`);
         // Visitors don't wait for it again and again.
         setTimeout(() => known.delete(key), 60_000).unref();
       });
@@ -168,7 +168,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
 async function refresh(world: World, club: string, url: string): Promise<void> {
   for (const route of together(publishedSite(world, club).outdated(url))) {
     await render(world, club, route).catch((error: unknown) =>
-      console.warn(`${club} ${route} stays as it was: ${reasonOf(error)}`),
+      complain(world, `${club} ${route} stays as it was: ${reasonOf(error)}`),
     );
   }
 }
