@@ -47,6 +47,8 @@ test.describe('in a British club', () => {
     await expect(noor.getByRole('button', { name: 'Confirm', exact: true })).toBeDisabled();
     await noor.getByText('not made as part of a sweepstake').click();
     await noor.getByRole('button', { name: 'Confirm', exact: true }).click();
-    await expect.poll(() => server.received('makeDonation').length).toBe(1);
+    // The agency tells the club what it has claimed.
+    const claims = () => server.world.outbox.letters.filter(({ subject }) => subject.startsWith('Gift Aid'));
+    await expect.poll(() => claims().map(({ to }) => to)).toContain(server.world.personNamed('Bo Li').email);
   });
 });

@@ -1,7 +1,10 @@
+import { fromMinor, inMinor, isPrice } from '@common/money';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Session } from '../handlers';
+import { type Letter, Wording, writeTo } from '../letters';
 import { areaState } from '../world';
+import { keepersOf } from './keepers';
 
 type GiftAidMethod =
   | 'getCharityId'
@@ -13,6 +16,17 @@ type GiftAidMethod =
   | 'setDonorActiveAuth'
   | 'createDonor'
   | 'makeDonation';
+
+const claimLetter: Letter<{ given: string; claimed: string }> = {
+  en: ({ given, claimed }) => ({
+    subject: `Gift Aid: ${claimed}`,
+    text: `Somebody gave ${given} and declared that they pay tax. We have claimed ${claimed} for the club.`,
+  }),
+  es: ({ given, claimed }) => ({
+    subject: `Gift Aid: ${claimed}`,
+    text: `Alguien ha donado ${given} y ha declarado que paga impuestos. Hemos reclamado ${claimed} para el club.`,
+  }),
+};
 
 interface Donor extends GiftAidDonor {
   donorId: string;
@@ -91,14 +105,20 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     agencyOf(world).donors.set(donorId, { ...details, donorId, userAccountId: userId, activeAuth: false });
     return { donorId };
   },
-  makeDonation: ({ charityId, donationId, donorId }, session) => {
-    const { charityIds, donations } = agencyOf(session.world);
+  makeDonation: ({ charityId, donationId, donorId, amount, sandbox }, session) => {
+    const { world, club, clubRecord } = session;
+    const { charityIds, donations } = agencyOf(world);
     const donor = ownDonor(session, donorId);
-    insist(
-      charityIds.get(session.club) === charityId && donor.activeAuth,
-      'There is no declaration for this',
-    );
+    insist(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
+    insist(isPrice(amount) && amount > 0, 'This is no amount');
+    // It may be sent again, and is claimed once.
+    if (donations.has(donationId)) return {};
     donations.add(donationId);
+    if (sandbox) return {};
+    const money = (sum: number) => Wording.of(clubRecord).money(sum, clubRecord.currency);
+    const claimed = fromMinor(Math.floor(inMinor(amount) / 4));
+    const about = { given: money(amount), claimed: money(claimed) };
+    writeTo({ world, club, userId: 0 }, keepersOf(world, club), claimLetter, about);
     return {};
   },
 };

@@ -1,39 +1,133 @@
+import { languageOf } from '@common/site-pages';
 import { File, insist, type Paths } from '../handlers';
-import type { World } from '../world';
+import { asName, type Letter, writeTo, writeToAddress } from '../letters';
+import { areaState, type KeptClub, type World } from '../world';
+import { keepersOf } from './keepers';
 import { outsidePage } from './outside-page';
 
-/** Where members would buy tickets of their club's lottery, and its sales as a table to import. */
+interface Buyer {
+  firstName: string;
+  lastName: string;
+  email: string;
+}
+
+/** Of each club who bought a ticket here, and the table of each draw under a name that nobody guesses. */
+const officeOf = areaState(() => ({
+  bought: new Map<string, Buyer[]>(),
+  draws: new Map<string, string>(),
+}));
+
+const office = 'The local server stands in for the ticket office.';
+
+const prizeLetter: Letter<{ club: string; ticket: string }> = {
+  en: ({ club, ticket }) => ({
+    subject: `You have won in the lottery of ${club}`,
+    text: `Your ticket ${ticket} was drawn. You need do nothing: the prize is on its way.`,
+  }),
+  es: ({ club, ticket }) => ({
+    subject: `Has ganado en la lotería de ${club}`,
+    text: `Ha salido tu boleto ${ticket}. No tienes que hacer nada: el premio está en camino.`,
+  }),
+};
+
+const salesLetter: Letter<{ count: number; link: string }> = {
+  en: ({ count, link }) => ({
+    subject: 'The lottery was drawn',
+    text: `${count} tickets took part, and half of their price is the club’s. This is the table to import: ${link}`,
+  }),
+  es: ({ count, link }) => ({
+    subject: 'La lotería ya tiene ganador',
+    text: `Han participado ${count} boletos, y la mitad de su precio es del club. Esta es la tabla para importar: ${link}`,
+  }),
+};
+
+/** Where members buy tickets of their club's lottery, and where it is drawn. */
 export function ticketPages(world: World): Paths {
+  const find = (code = '') => {
+    const club = world.clubs.get(code);
+    insist(club, 'There is no such lottery');
+    return club;
+  };
   return {
     'GET /outside/lottery/': ({ rest, session }) => {
-      const [code = '', file] = rest.split('/');
-      const club = world.clubs.get(code);
-      insist(club, 'There is no such lottery');
-      // Who bought tickets is for who runs the lottery.
-      if (file) insist(session(code).treasurer, 'Only those who keep the club’s money can do this');
-      if (file) return new File('text/csv; charset=utf-8', sales(world, code));
-      return outsidePage(`${club.title} lottery`, 'The local server stands in for the ticket office.', []);
+      const [code = '', file = ''] = rest.split('/');
+      const club = find(code);
+      if (!file) return ticketPage(club);
+      const draw = officeOf(world).draws.get(file);
+      // Who bought tickets is for who runs the lottery: they have a link, or are signed in.
+      insist(draw ?? session(code).treasurer, 'Only those who keep the club’s money can do this');
+      const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
+      return new File('text/csv', draw ?? tableOf(buyersOf(world, code)), headers);
+    },
+    'POST /outside/lottery/': ({ rest, fields }) => {
+      const club = find(rest);
+      if ('draw' in fields) return drawn(world, club);
+      const { firstName = '', lastName = '', email = '' } = fields;
+      insist(firstName.trim() && /^\S+@\S+$/.test(email), 'A ticket needs a name and an e-mail address');
+      const { bought } = officeOf(world);
+      bought.set(rest, [...(bought.get(rest) ?? []), { firstName, lastName, email }]);
+      return outsidePage('You are in', office, [
+        `Ticket ${ticketAt(buyersOf(world, rest).length - 1)} is yours.`,
+        `<a href="/outside/lottery/${encodeURIComponent(rest)}">Back to the lottery</a>`,
+      ]);
     },
   };
 }
 
-const heading = [
-  ...['First name', 'Last name', 'Tickets', 'Price', 'Draw', 'Order', 'Address', 'Town', 'Postcode'],
-  ...['Country', 'Paid by', 'Renews', 'Source', 'Consent', 'Mobile', 'Landline', 'Email'],
-];
+function ticketPage(club: KeptClub): File {
+  const field = (name: string, label: string, type = 'text') =>
+    `<label>${label} <input name="${name}" type="${type}" required></label>`;
+  return outsidePage(`${club.title} lottery`, office, [
+    `<form method="post">${field('firstName', 'First name')} ${field('lastName', 'Last name')} ${field('email', 'E-mail', 'email')} <button class="button">Buy a ticket</button></form>`,
+    '<form method="post"><p>The draw is every Saturday.</p><button class="button" name="draw">Hold it now</button></form>',
+  ]);
+}
 
-/** Seven members and a neighbour who isn't one. */
-function sales(world: World, club: string): string {
-  const buyers = world
+/** Tells who won, and the club what it sold. */
+function drawn(world: World, club: KeptClub): File {
+  const buyers = buyersOf(world, club.club);
+  const place = Math.floor(Math.random() * buyers.length);
+  const [winner, ticket] = [buyers[place], ticketAt(place)];
+  const sender = { world, club: club.club, userId: 0 };
+  const language = languageOf(club);
+  if (winner)
+    writeToAddress(sender, winner.email, language, prizeLetter, { club: asName(club.title), ticket });
+
+  const name = `${crypto.randomUUID()}.csv`;
+  officeOf(world).draws.set(name, tableOf(buyers));
+  // The next draw has its own tickets.
+  officeOf(world).bought.delete(club.club);
+  const link = `${world.origin}/outside/lottery/${encodeURIComponent(club.club)}/${name}`;
+  writeTo(sender, keepersOf(world, club.club), salesLetter, { count: buyers.length, link });
+  return outsidePage('The draw is over', office, [
+    `Ticket ${ticket} has won. Its owner has an e-mail, and so has the club’s treasurer, with the sales.`,
+  ]);
+}
+
+/** Seven members and a neighbour who isn't one play every week. */
+function buyersOf(world: World, club: string): Buyer[] {
+  const members = world
     .members(club)
     .filter(({ guardianIds, waiting }) => !guardianIds.length && !waiting)
     .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
     .filter(({ email }) => email)
     .slice(0, 7);
   const neighbour = { firstName: 'Perpetua', lastName: 'Vane', email: 'perpetua@neighbour.example' };
-  const rows = [...buyers, neighbour].map(({ firstName, lastName, email }, index) => [
-    ...[firstName, lastName, '1', '5.00', 'Saturday', `T-${1000 + index}`, '1 Quay Lane, Saltmarsh', ''],
+  return [...members, neighbour, ...(officeOf(world).bought.get(club) ?? [])];
+}
+
+const ticketAt = (place: number) => `T-${1000 + place}`;
+
+const heading = [
+  ...['First name', 'Last name', 'Tickets', 'Price', 'Draw', 'Order', 'Address', 'Town', 'Postcode'],
+  ...['Country', 'Paid by', 'Renews', 'Source', 'Consent', 'Mobile', 'Landline', 'Email'],
+];
+
+function tableOf(buyers: readonly Buyer[]): string {
+  const rows = buyers.map(({ firstName, lastName, email }, place) => [
+    ...[firstName, lastName, '1', '5.00', 'Saturday', ticketAt(place), '1 Quay Lane, Saltmarsh', ''],
     ...['', 'GB', 'Card', 'yes', 'Web', 'yes', '', '', email],
   ]);
-  return [heading, ...rows].map((row) => row.map((cell) => `"${cell}"`).join(',')).join('\r\n');
+  const quoted = (cell: string) => `"${cell.replaceAll('"', '""')}"`;
+  return [heading, ...rows].map((row) => row.map(quoted).join(',')).join('\r\n');
 }

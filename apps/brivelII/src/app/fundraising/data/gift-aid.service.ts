@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
+import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { giftAidDeclaration } from '../fundraising.screens';
@@ -17,16 +18,19 @@ export class GiftAidService {
   /** After a payment. The donation is made, whatever becomes of this. */
   async offer(paid: readonly Pick<Invoice, 'invoiceProducts'>[]): Promise<void> {
     const { countryCode = '' } = this.account.clubService.getCurrentClub();
-    const donations = paid.filter(({ invoiceProducts }) =>
-      invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Donation),
-    );
+    const donations = paid.flatMap(({ invoiceProducts }) => {
+      const given = invoiceProducts.filter((line) => line.stripeProductTypeId === ProductType.Donation);
+      return given.length ? sumOf(given.map(({ cost }) => cost)) : [];
+    });
     if (!donations.length || countryCode.toLowerCase() !== 'gb') return;
     try {
       const { attributes = [] } = await this.api.getCharityId();
       const charityId = attributes.at(-1)?.value;
       if (!charityId) return;
       const donorId = await this.modals.open(giftAidDeclaration, { user: this.account.getCurrentUser() });
-      if (donorId) donations.forEach(() => this.api.makeDonation(charityId, donorId));
+      if (donorId) {
+        for (const amount of donations) this.api.makeDonation(charityId, donorId, amount);
+      }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Nobody was asked for Gift Aid', error.message);

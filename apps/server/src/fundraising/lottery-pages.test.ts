@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest';
+import { File, type PathRequest, Session } from '../handlers';
+import { World } from '../world';
+import { ticketPages } from './lottery-pages';
+
+it('sells a ticket, draws a winner, and sends the sales to who keeps the club’s money', async () => {
+  const world = new World();
+  const pages = ticketPages(world);
+  const visitor = { session: (club: string) => new Session(world, 0, club) };
+  const ask = (path: 'GET' | 'POST', rest: string, fields = {}) =>
+    pages[`${path} /outside/lottery/`]?.({ ...visitor, rest, fields } as PathRequest) as File;
+  const buyer = { firstName: 'Ada', lastName: 'O"Neill', email: 'ada@visitor.example' };
+  expect(ask('POST', 'saltmarsh', buyer).content).toContain('Ticket T-1008 is yours');
+  expect(() => ask('GET', 'saltmarsh/sales.csv')).toThrow();
+
+  expect(ask('POST', 'saltmarsh', { draw: '' }).content).toMatch(/Ticket T-100\d has won/);
+  const letters = world.outbox.letters.filter(({ text }) => text.includes('/outside/lottery/'));
+  const keepers = ['Gwenllian Prys-Abercrombie', 'Bo Li'].map((name) => world.personNamed(name).email);
+  expect(letters.map(({ to }) => to)).toEqual(expect.arrayContaining(keepers));
+  expect(letters.map(({ to }) => to)).not.toContain(world.personNamed('Noor Haddad').email);
+  const [, link = ''] = /\/outside\/lottery\/(\S+)/.exec(letters[0]?.text ?? '') ?? [];
+  expect(String(ask('GET', link).content)).toContain('"Ada","O""Neill"');
+});
