@@ -17,13 +17,14 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
   selector: 'app-site-message-form',
   imports: [SiteWordPipe],
   template: `
-    @if (lists().length) {
-      <form class="contact-form bg-white" method="post" data-form="club" [attr.action]="action">
-        <div class="thanks" hidden>
-          <i class="icon-email"></i>
-          <h3>{{ 'Thanks for your message!' | siteWord }}</h3>
-          <p>{{ 'We will do our best to get back to you as soon as possible.' | siteWord }}</p>
-        </div>
+    <form class="contact-form bg-white" method="post" data-form="club" [attr.action]="action">
+      <div class="thanks" hidden>
+        <i class="icon-email"></i>
+        <h3>{{ 'Thanks for your message!' | siteWord }}</h3>
+        <p>{{ 'We will do our best to get back to you as soon as possible.' | siteWord }}</p>
+      </div>
+      <!-- Nobody types what can't be sent. -->
+      <fieldset [attr.disabled]="lists().length ? null : ''">
         <div class="row" [class.squeezeRows]="lists().length > 1">
           @if (lists().length > 1) {
             <label
@@ -34,8 +35,10 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
                 }
               </select></label
             >
+          } @else if (lists()[0]; as only) {
+            <input type="hidden" name="to" [attr.value]="only" />
           } @else {
-            <input type="hidden" name="to" [attr.value]="lists()[0]" />
+            <p class="nobody">{{ 'You can’t write to the club here yet.' | siteWord }}</p>
           }
           <label class="col-md-6"
             ><span>{{ 'FIRST NAME *' | siteWord }}</span
@@ -63,19 +66,17 @@ export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sit
         <button class="button-brand">
           {{ 'SUBMIT' | siteWord }}
         </button>
-        <p class="note" role="status"></p>
-        <p class="note">
-          {{ 'This site is protected by reCAPTCHA and the Google' | siteWord }}
-          <a href="https://policies.google.com/privacy">{{ 'Privacy Policy' | siteWord }}</a>
-          {{ 'and' | siteWord }}
-          <a href="https://policies.google.com/terms">{{ 'Terms of Service' | siteWord }}</a>{{
-            ' apply.' | siteWord
-          }}
-        </p>
-      </form>
-    } @else {
-      <p class="contact-form bg-white note">{{ 'You can’t write to the club here yet.' | siteWord }}</p>
-    }
+      </fieldset>
+      <p class="note" role="status"></p>
+      <p class="note">
+        {{ 'This site is protected by reCAPTCHA and the Google' | siteWord }}
+        <a href="https://policies.google.com/privacy">{{ 'Privacy Policy' | siteWord }}</a>
+        {{ 'and' | siteWord }}
+        <a href="https://policies.google.com/terms">{{ 'Terms of Service' | siteWord }}</a>{{
+          ' apply.' | siteWord
+        }}
+      </p>
+    </form>
   `,
 })
 export class SiteMessageFormComponent {
