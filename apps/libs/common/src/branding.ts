@@ -67,11 +67,6 @@ export function logoOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Br
   return !!logo && showLogo !== false && !dontShowLogoOnTabs && logoShape !== 'rectangle';
 }
 
-/** The club's colour where it must read on white, as in mails. */
-export function colourOnWhite({ bgColor = '', textColor = '', highlight = '' }: Branding): string {
-  return [bgColor, textColor].find((colour) => lightOrDark(colour) === 'dark') ?? highlight;
-}
-
 /** The stock logo of a new club, by its sport. */
 export function stockLogo(logo: string, sportCodeId: number): string {
   const sports: Record<number, string> = { 1001: 'Hockey', 1011: 'Football', 1009: 'Rugby' };

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { colourOnWhite, logoOnTabs, stockLogo } from '@common/branding';
+import { logoOnTabs, stockLogo } from '@common/branding';
 import { expect, it } from 'vitest';
 import { BrandingService } from './branding.service';
 
@@ -38,7 +38,6 @@ it.each([
 it('reads a branding with the defaults of its absent fields', () => {
   expect(logoOnTabs({ logo: '/crest.png' })).toBe(true);
   expect(logoOnTabs({ logo: '/crest.png', dontShowLogoOnTabs: false, logoShape: 'rectangle' })).toBe(false);
-  expect(colourOnWhite({ bgColor: '#fff8dc', textColor: '#ffffff', highlight: '#b1002e' })).toBe('#b1002e');
   expect(stockLogo('/brivel/brandGFX/greyLogoActual.png', 1001)).toBe(
     '/brivel/brandGFX/greyLogoHockeyActual.png',
   );

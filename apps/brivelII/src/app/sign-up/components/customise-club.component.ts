@@ -36,7 +36,6 @@ export class CustomiseClubComponent {
 
   protected readonly palette = palette;
   protected readonly canScan = 'mediaDevices' in navigator;
-  protected readonly isFromKit = computed(() => this.creation.selectedPalette() === fromKit);
   protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === fromWebsite);
 
   protected choosePalette(index: number): void {
