@@ -159,21 +159,34 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
   }
 });
 
-it('tells once that somebody is in the team, whoever picks them or confirms it', async () => {
+it('tells once that somebody is in the team, and nothing of what was taken back at once', async () => {
   const { ask, id, next, world } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: true, position: '' };
   const { email } = world.accounts.get(id(player))!;
   const heard = () =>
-    world.outbox.letters.filter(({ to, text }) => to === email && text.includes('in the team'));
-  await ask(manager, 'dropFromEvent', { ...who, notifyUser: false });
-  await ask(manager, 'selectForEvent', who);
-  await ask('Gwenllian Prys-Abercrombie', 'selectForEvent', who);
-  await ask(manager, 'teamConfirmed', { eventFixtureId });
-  expect(heard()).toHaveLength(1);
-  await ask(manager, 'dropFromEvent', who);
-  await ask(manager, 'selectForEvent', who);
-  expect(heard()).toHaveLength(3);
+    world.outbox.letters.filter(({ to, text }) => to === email && text.includes('in the team')).length;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const stands = () => vi.advanceTimersByTime(10_000);
+    await ask(manager, 'dropFromEvent', { ...who, notifyUser: false });
+    await ask(manager, 'selectForEvent', who);
+    await ask(manager, 'dropFromEvent', who);
+    stands();
+    expect(heard()).toBe(0);
+    await ask(manager, 'selectForEvent', who);
+    await ask('Gwenllian Prys-Abercrombie', 'selectForEvent', who);
+    stands();
+    await ask(manager, 'teamConfirmed', { eventFixtureId });
+    expect(heard()).toBe(1);
+    await ask(manager, 'dropFromEvent', who);
+    stands();
+    await ask(manager, 'selectForEvent', who);
+    stands();
+    expect(heard()).toBe(3);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 it('asks nobody any more to what a team plans that they have left, or that has ended', async () => {

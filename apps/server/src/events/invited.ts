@@ -7,7 +7,7 @@ import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { textOf } from '../values';
 import { concerned, now } from './events';
 import { type KeptEvent, membersOn, placeOf, runs, told } from './state';
-import { tell } from './tell';
+import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
 export const invitedHandlers: Handlers<EventsMethods> = {
@@ -213,8 +213,7 @@ function changePlace(
 ) {
   const place = view.place(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
-  const news = isSelected(changed) ? 'selected' : 'dropped';
-  if (isTold) tell(view, session, event, news, { userIds: [place.userAccountId] });
+  if (isTold) tellOfPick(view, session, event, place);
   return put(view, event, changed);
 }
 

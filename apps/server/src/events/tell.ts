@@ -1,3 +1,5 @@
+import { isCancelled, isLiveEvent, isSelected } from '@common/events';
+import type { EventUser } from '@common/wire/events';
 import type { Session } from '../handlers';
 import { readersOf, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
@@ -81,6 +83,37 @@ export function tell(
 function changedWith({ clubRecord }: Session, { title }: KeptEvent, reason: string): string {
   const { language } = Wording.of(clubRecord);
   return `${changedWords[language](title)} ${reason}`;
+}
+
+/** So long a manager may take a pick back before anybody hears of it. */
+const SECOND_THOUGHTS = 8000;
+
+/** By event and person: who was just put into a team, or taken out of it, and whether they were in it before. */
+const picksOf = areaState(() => new Map<string, { wasIn: boolean; timer: ReturnType<typeof setTimeout> }>());
+
+/** Tells somebody that they are in the team, or not any more, once that has stood for a while. */
+export function tellOfPick(
+  view: EventView,
+  session: Session,
+  { eventFixtureId }: KeptEvent,
+  before: EventUser,
+): void {
+  const picks = picksOf(session.world);
+  const { userAccountId } = before;
+  const key = `${eventFixtureId} ${userAccountId}`;
+  const last = picks.get(key);
+  clearTimeout(last?.timer);
+  const wasIn = last?.wasIn ?? isSelected(before);
+  const timer = setTimeout(() => {
+    picks.delete(key);
+    const event = view.calendar.events.get(eventFixtureId);
+    if (!event || !isLiveEvent(event) || isCancelled(event)) return;
+    const news = isSelected(view.calendar.placesOf(event).get(userAccountId)) ? 'selected' : 'dropped';
+    const known = heardOf(session.world).get(key) ?? (wasIn ? 'selected' : 'dropped');
+    if (news !== known) tell(view, session, event, news, { userIds: [userAccountId] });
+  }, SECOND_THOUGHTS);
+  timer.unref();
+  picks.set(key, { wasIn, timer });
 }
 
 /** When and where it is, and its address. */
