@@ -250,7 +250,11 @@ export class Chats {
   isBlocked({ record, members }: Chat, userId: number): boolean {
     if (record.conversationType !== 'Standard') return false;
     const blocked = this.world.accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
-    return members.some((member) => !!blocked?.includes(member.userAccountId));
+    // Who only reads along with a child doesn't end the child's chat.
+    const child = members.find((member) => member.primaryUser && member.userAccountId !== userId);
+    return members.some(
+      (member) => (!child || member === child) && !!blocked?.includes(member.userAccountId),
+    );
   }
 
   /** The conversation as one of its members sees it. */

@@ -40,7 +40,7 @@ it('tells a parent’s own chat from the one about their child', async () => {
   const chat = chatsOf(world).start('saltmarsh', people, { conversationType: 'Standard' });
   for (const member of chat.members) member.primaryUser = member.userAccountId === sami!.userAccountId;
   const { list } = await open('Noor Haddad', { world });
-  expect(list().map(({ title }) => title)).toContain('Wren Ito · Sami');
+  expect(list().map(({ title }) => title)).toContain('Sami · Wren Ito');
 });
 
 it('shows the chats of the current club and with the support, by the names that people know', async () => {

@@ -38,10 +38,10 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   const other = counterpart(conversation, around.user);
   const noImageContact = other && around.contact(other.userAccountId);
   const name = (other && namesOf([other], around)) || title;
-  // A parent who reads along has a chat of their own with the same person.
+  // A parent who reads along has a chat of their own with the same person. What is cut off is the end.
   const child = ownChild(conversation, around.user);
   const isAboutChild = child && child !== other;
-  return { chatType, title: isAboutChild ? `${name} · ${child.firstName}` : name, image, noImageContact };
+  return { chatType, title: isAboutChild ? `${child.firstName} · ${name}` : name, image, noImageContact };
 }
 
 function typeOf(conversation: Conversation, supportId: number): ChatType {
@@ -60,6 +60,15 @@ function counterpart(conversation: Conversation, user: CurrentUser): Conversatio
   const own = new Set(relativeIds(user.dependants, conversation.addressBookId));
   if (child && !own.has(child.userAccountId)) return child;
   return others.find(({ userAccountId }) => !own.has(userAccountId)) ?? others[0];
+}
+
+/** A chat of two with a child is read by who answers for it, too. */
+export function readersAlong(conversation: Conversation, user: CurrentUser): ConversationUser[] {
+  const others = othersIn(conversation, user);
+  const isAboutChild = conversation.conversationUsers.some(({ primaryUser }) => primaryUser);
+  if (conversation.conversationType !== 'Standard' || !isAboutChild) return [];
+  const other = counterpart(conversation, user);
+  return others.filter((one) => one !== other && !one.primaryUser);
 }
 
 function ownChild(

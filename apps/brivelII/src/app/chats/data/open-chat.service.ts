@@ -1,9 +1,11 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -30,7 +32,9 @@ export interface ParamTarget {
 /** Opens chats: with a member, a team or the support. It begins those that there aren't yet. */
 @Injectable({ providedIn: 'root' })
 export class OpenChatService {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
@@ -44,6 +48,7 @@ export class OpenChatService {
   /** Opens the chat with a member, or a team's, with a text that is ready to be sent. `outside`: from another page. */
   async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
     if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
+    if (!(await this.liftsBlock(target))) return;
     const conversation = await this.chats.standardChat(target);
     if (!conversation) return;
     const { conversationId } = conversation;
@@ -70,6 +75,20 @@ export class OpenChatService {
   async openConversation(conversationId: number, detail = false): Promise<void> {
     const path = `/app/chats/open${this.suffix}/${conversationId}`;
     await this.navigation.navigateForward(detail ? `${path}?detail` : path);
+  }
+
+  /** Whom the person blocked they can't write to, unless they lift that. False when they turned back. */
+  private async liftsBlock(userAccountId: number): Promise<boolean> {
+    const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
+    if (!contactsFilter?.blockedUserAccountIds?.includes(userAccountId)) return true;
+    const name = this.book.getContactSync(userAccountId)?.firstName ?? '';
+    const header = this.language.text('chatView.isBlocked.header', { name });
+    const isMeant = await this.alerts.confirm(
+      header,
+      'chatView.isBlocked.message',
+      'chatView.isBlocked.lift',
+    );
+    return isMeant && this.book.unBlockUser(userAccountId);
   }
 
   /** Offers a team's chats, or a new one. */

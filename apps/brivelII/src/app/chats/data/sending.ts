@@ -509,7 +509,8 @@ export abstract class Sending extends Messages {
     this.stored.show(conversationId, ({ info, ...held }) => (info ? held : undefined));
     if (message.statusMessage) return this.processStatusMessage(chat);
     if (isOpen || isMuted(chat)) return;
-    const text = `${sender.firstName}: ${this.preview(message, sender) || '✨'}`;
+    const isPicture = message.message.includes('brivelPureImage');
+    const text = `${sender.firstName}: ${(!isPicture && this.preview(message, sender)) || '✨'}`;
     const go = async () => {
       const [{ OpenChatService }, { ModalService }] = await Promise.all([
         import('./open-chat.service'),

@@ -55,6 +55,7 @@ import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
+import { readersAlong } from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
 import { keyOfMessage, type MessageBlock, MessageBlocks } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
@@ -182,6 +183,15 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly members = computed(
     () => this.conversation()?.conversationUsers.filter(isInConversation) ?? [],
   );
+  /** Who writes to a child knows that it isn't read by the child alone. */
+  protected readonly readsAlong = computed(() => {
+    const chat = this.conversation();
+    const readers = chat ? readersAlong(chat, this.currentUser()) : [];
+    const names = new Intl.ListFormat(this.language.locale()).format(
+      readers.map(({ firstName }) => firstName),
+    );
+    return names && this.language.text('chatView.readsAlong', { names, count: readers.length });
+  });
   /** Of a match day's chat. Who comes straight to the chat has no calendar yet. */
   private readonly askedEvent = toSignal(
     toObservable(computed(() => this.conversation()?.eventFixtureId ?? 0)).pipe(
