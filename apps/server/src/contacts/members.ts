@@ -479,7 +479,7 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   if (address) {
     const { position, ...others } = address;
     const known = position === undefined ? {} : { position: readPosition(position) ?? null };
-    changeAddress(session, member, view, contact, { ...others, ...known });
+    changeAddress(session, member, view, contact, { ...others, ...known }, update.sendConfirmationEmail);
   }
   const contacts = [new View(session).member(member)];
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
@@ -498,6 +498,7 @@ function changeAddress(
   view: View,
   before: Unseen<Contact>,
   address: Fields<Partial<ContactAddress>>,
+  confirms = false,
 ) {
   const { rights, userId } = session;
   const decides = !session.member.waiting && view.decides(before);
@@ -542,7 +543,7 @@ function changeAddress(
   const teamIds = changed.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, changed, teamIds);
   bringGuardiansToAll(session.world, changed);
-  tellAccepted(session, changed);
+  tellAccepted(session, changed, confirms);
   const own = familyOf(changed);
   const concerned = session.world
     .members(session.club)
@@ -554,14 +555,25 @@ function changeAddress(
 /** A child has no phone of their own. */
 const familyOf = ({ userAccountId, guardianIds }: Member) => [userAccountId, ...guardianIds];
 
-function tellAccepted(session: Session, member: Member): void {
+/** Parents read of their children, unless they were let in for themselves. */
+function tellAccepted(session: Session, member: Member, confirms: boolean): void {
+  const { world, club } = session;
+  const bringsChild = world
+    .members(club)
+    .some(({ guardianIds, waiting }) => waiting && guardianIds.includes(member.userAccountId));
+  if (isOnlyGuardian(member) && (bringsChild || !confirms)) return;
   writeToFamily(session, member, 'accepted', () => !member.waiting);
 }
+
+const isOnlyGuardian = ({ roles }: Member) =>
+  roles.length > 0 && roles.every(({ name }) => name === 'Guardian');
 
 /** Who waits isn't left waiting. */
 function tellDeclined(session: Session, member: Member): void {
   const read = () => new Contacts(session.world, session.club).contact(member);
-  writeToFamily(session, member, 'declined', () => !!read().address.waitingData?.declinedById);
+  if (!isOnlyGuardian(member)) {
+    writeToFamily(session, member, 'declined', () => !!read().address.waitingData?.declinedById);
+  }
   tellOf(session, 'activateUser', member, familyOf(member));
 }
 
@@ -570,13 +582,11 @@ const SECOND_THOUGHTS = 8000;
 
 function writeToFamily(
   session: Session,
-  { userAccountId, roles }: Member,
+  { userAccountId }: Member,
   news: keyof typeof decisionLetters,
   stillHolds: () => boolean,
 ): void {
   const { world, club } = session;
-  // Parents read of their children.
-  if (roles.length && roles.every(({ name }) => name === 'Guardian')) return;
   const timer = setTimeout(() => {
     if (!world.membership(club, userAccountId) || !stillHolds()) return;
     const member = asName(world.personIn(club, userAccountId)?.firstName ?? '');

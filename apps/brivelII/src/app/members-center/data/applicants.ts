@@ -1,4 +1,5 @@
-import { isDeletedMember, isLive, relativeIds } from '@common/members';
+import { foldText } from '@app/shared/data/words';
+import { ageGroupOf, fullName, isDeletedMember, isLive, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 export interface Applicant {
@@ -44,6 +45,22 @@ export function familyOf(
     guardians: found.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', '),
     message: address.waitingData?.message || words.join('\n'),
   };
+}
+
+/** The member who a child seems to be: another parent was quicker, and nobody may claim somebody else's child. */
+export function sameChild(applicant: Contact, members: readonly Contact[]): Contact | undefined {
+  const { userAccountId, addressBookId, dob, guardians } = applicant;
+  const isBrought = ageGroupOf(applicant) === 'under18' && relativeIds(guardians, addressBookId).length > 0;
+  if (!dob || !isBrought) return undefined;
+  const name = foldText(fullName(applicant));
+  return members.find(
+    (member) =>
+      member.dob === dob &&
+      member.userAccountId !== userAccountId &&
+      !isDeletedMember(member) &&
+      !isWaiting(member) &&
+      foldText(fullName(member)) === name,
+  );
 }
 
 /** The team that they asked for, else where they were put. */

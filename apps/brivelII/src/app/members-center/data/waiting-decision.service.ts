@@ -1,9 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
+import { FamilyLinksService } from './family-links.service';
 
 export type WaitingDecision = 'accept' | 'decline' | 'return';
 
@@ -12,7 +14,9 @@ export type WaitingDecision = 'accept' | 'decline' | 'return';
 export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
+  private readonly families = inject(FamilyLinksService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
 
   /**
    * Answers with the applicant as they are now, and the guardians who went with them; false when it wasn't saved,
@@ -32,6 +36,28 @@ export class WaitingDecisionService {
       decided.push(saved);
     }
     return decided;
+  }
+
+  /**
+   * The child is a member already, whom another parent brought: those who brought them now answer for that member, too,
+   * and the second entry goes. Answers with them; false when it wasn't saved, which the person was told.
+   */
+  async join(applicant: Contact, member: Contact): Promise<Contact[] | false> {
+    const { addressBookId, guardians, userAccountId } = applicant;
+    const ids = relativeIds(guardians, addressBookId);
+    for (const guardianUserId of ids) {
+      const { relationshipType } = guardians[addressBookId]?.[guardianUserId] ?? {};
+      const link = { guardianUserId, dependantUserId: member.userAccountId, guardian: true };
+      const words = relationshipType || this.language.text('waitingRoom.same.guardian');
+      if (!(await this.families.add({ ...link, relationshipType: words }))) return false;
+    }
+    if (!(await this.book.markAsDeleted(userAccountId))) return false;
+    const parents = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+    for (const parent of parents.filter(isWaiting)) {
+      if (!(await this.save(parent, parent, 'accept'))) return false;
+    }
+    this.labels.forgetWaiting();
+    return parents;
   }
 
   /** Another child may still come in, and the parent along. */

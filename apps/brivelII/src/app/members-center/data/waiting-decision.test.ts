@@ -6,6 +6,7 @@ import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
+import { sameChild } from './applicants';
 import { WaitingDecisionService } from './waiting-decision.service';
 
 it('lets a child in with the guardian who waits, and the table of members shows both', async () => {
@@ -29,4 +30,30 @@ it('lets a child in with the guardian who waits, and the table of members shows 
   const me = world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
   expect([await acceptedBy(laila), await acceptedBy(wren)]).toEqual([me, me]);
   expect(device.asked('updateProfile')).toHaveLength(2);
+});
+
+it('gives a child whom two parents registered both of them, and lets the second one in', async () => {
+  vi.useFakeTimers();
+  const world = new World();
+  const sami = world.personNamed('Sami Haddad');
+  const again = { firstName: 'sami', lastName: 'Haddad', dob: sami.dob, email: '' };
+  const father = world.addAccount({ firstName: 'Yusuf', lastName: 'Haddad', email: 'yusuf@people.example' });
+  const waiting = { since: 1, teamId: 0, message: '' };
+  const { userAccountId } = world.join('saltmarsh', father.userAccountId, { waiting });
+  const twin = world.join('saltmarsh', world.addAccount(again).userAccountId, { waiting });
+  twin.guardianIds = [userAccountId];
+  const device = await signIn('Gwenllian Prys-Abercrombie', { world });
+  const book = TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+
+  const applicant = book.getContactSync(twin.userAccountId) as Contact;
+  const member = sameChild(applicant, book.getViewAddressBook());
+  expect(member?.userAccountId).toBe(sami.userAccountId);
+  expect(await TestBed.inject(WaitingDecisionService).join(applicant, member as Contact)).toHaveLength(1);
+  expect(world.membership('saltmarsh', sami.userAccountId)?.guardianIds).toContain(userAccountId);
+  expect(world.membership('saltmarsh', userAccountId)?.waiting).toBeUndefined();
+  expect(world.membership('saltmarsh', twin.userAccountId)).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(world.outbox.letters.at(-1)).toMatchObject({ to: father.email });
 });

@@ -9,6 +9,8 @@ import { memberProfile } from '@app/member/member.screens';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -30,7 +32,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
-import { type Applicant, applicantsOf, familyOf, isIn } from '../data/applicants';
+import { type Applicant, applicantsOf, familyOf, isIn, sameChild } from '../data/applicants';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
 const MINUTE = 60_000;
@@ -62,12 +64,14 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly decisions = inject(WaitingDecisionService);
   private readonly info = inject(MoreInfoService);
   private readonly labelService = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly ns = inject(NotificationService);
   private readonly overlays = inject(ModalController);
   private readonly profiles = inject(MemberProfileService);
   private readonly teams = inject(TeamQuestionService);
+  private readonly toasts = inject(ToastService);
 
   private readonly stack = inject(IonNav, { optional: true });
 
@@ -108,6 +112,13 @@ export class WaitingRoomPage implements OnDestroy {
         contact.userAccountId,
         familyOf(contact, (id) => this.book.getContactSync(id)),
       ]),
+    );
+  });
+  /** Children who are members already, by who waits in their name. */
+  protected readonly sameChildren = computed(() => {
+    const members = this.everybody() ?? [];
+    return new Map(
+      this.all().open.map(({ contact }) => [contact.userAccountId, sameChild(contact, members)]),
     );
   });
   protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
@@ -218,6 +229,19 @@ export class WaitingRoomPage implements OnDestroy {
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
     if (decision === 'accept') await this.teams.ask(changed[0]);
   }
+
+  /** What two parents registered becomes one child, with both. */
+  protected readonly joining = new Task(async (contact: Contact, member: Contact) => {
+    const names = this.families().get(contact.userAccountId)?.guardians ?? '';
+    const text = (key: string) =>
+      this.language.text(`waitingRoom.same.${key}`, { name: member.firstName, names });
+    if (!(await this.alerts.confirm(text('header'), text('message'), text('yes')))) return;
+    const parents = await this.decisions.join(contact, member);
+    if (!parents) return;
+    void this.toasts.presentToast(text('done'));
+    await this.loading.run();
+    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+  });
 
   protected readonly undoing = new Task(async (contact: Contact) => {
     const isIn = this.decided().get(contact.userAccountId) === 'accept';
