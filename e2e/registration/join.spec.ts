@@ -70,9 +70,8 @@ test.describe('as a member', () => {
     await page.getByRole('button', { name: 'Continue' }).click();
     await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
     await page.getByRole('button', { name: 'Continue' }).click();
+    // Another club knows their name already.
     await page.getByRole('button', { name: 'I am joining myself' }).click();
-    await next(page);
-    await page.getByRole('button', { name: 'No, I am joining myself' }).click();
     await page.locator('ion-select', { hasText: 'Club Section/Team' }).click();
     await page.getByRole('checkbox', { name: 'Veterans' }).click();
     await page.getByRole('button', { name: 'Ok', exact: true }).click();

@@ -85,8 +85,8 @@ export class MemberDetailsComponent {
 
   /** The word that the sport uses. */
   protected readonly genderOf = readGender;
-  protected readonly genderOrSex = computed(() =>
-    this.view.currentClub().clientSettings?.['useSex'] ? 'sex' : 'gender',
+  protected readonly genderOrSex = computed(
+    () => this.view.currentClub().registrationSettings?.genderOrSex ?? 'gender',
   );
   protected readonly address = computed(() => {
     const { address1, address2, city, state, postCode, country = '' } = this.view.contact()?.address ?? {};

@@ -64,9 +64,7 @@ export class EditContactComponent extends ModalScreen<void> {
   protected readonly preferredCountries = ['us', 'au', 'gb'];
   protected readonly genders = genders;
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly genderOrSex = computed(() =>
-    this.club().clientSettings?.['useSex'] ? 'sex' : 'gender',
-  );
+  protected readonly genderOrSex = computed(() => this.club().registrationSettings?.genderOrSex ?? 'gender');
 
   /** Always as the server has it: what the device keeps may lack what is then overwritten. */
   protected readonly fetched = resource({

@@ -164,3 +164,24 @@ it('refuses whoever is entered twice', async () => {
     'Leo',
   );
 });
+
+it('begins with a child where another club knows the parent, and asks there what they are to each other', async () => {
+  const { steps, ask } = begin();
+  const ana = { firstName: 'Ana', lastName: 'Ruiz', email, userAccountId: 5, userHash: 'hers' };
+  steps.prefill(ana);
+  expect(steps.currentSlide()).toBe(2);
+  await type(steps, {
+    firstName: 'Leo',
+    dob: child,
+    registrationLabelIds: [7],
+    relationshipToPlayer: 'Aunt',
+  });
+  expect(steps.currentSlide()).toBe(3);
+  expect(ask.prove).not.toHaveBeenCalled();
+  expect(steps.registration().guardians).toMatchObject([{ userAccountId: 5, relationships: ['Aunt'] }]);
+
+  const alone = begin({ registered: 'myself' });
+  alone.steps.prefill(ana);
+  expect(alone.steps.currentSlide()).toBe(1);
+  expect(alone.ask.isGuardian).not.toHaveBeenCalled();
+});

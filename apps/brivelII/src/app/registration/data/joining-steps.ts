@@ -119,7 +119,7 @@ export class JoiningSteps {
     this.dependantDetailsForm.set(this.secondPerson('player'));
   }
 
-  /** Who is signed in has told all that to another club before. */
+  /** Who is signed in has told all that to another club before, and begins with what is new: their place here, or a child. */
   prefill(known: Partial<RegistrationPerson>): void {
     fillForm(this.profileForm(), known);
     fillForm(this.myDetailsForm(), known);
@@ -127,6 +127,12 @@ export class JoiningSteps {
     const { userAccountId, userHash } = known;
     for (const contact of [email, mobileNumber])
       if (contact) this.proofs.set(contact, { userAccountId, userHash });
+    if (this.profileForm().invalid || this.regObj.addRelative) return;
+    if (this.isGuardian()) {
+      this.keepRegistrant();
+      this.openSecond('players', -1);
+    }
+    this.currentSlide.set(this.isGuardian() ? 2 : 1);
   }
 
   /** The family is known but for one of them. */
@@ -312,11 +318,11 @@ export class JoiningSteps {
   private openSecond(type: Kind, index: number): void {
     this.isDependant.set(type === 'guardians');
     const { controls } = this.secondPerson(type === 'guardians' ? 'guardian' : 'player');
-    // Else the guardian's own details tell it, which nobody is asked for here.
-    const asksRelation = type === 'players' && this.adds() === 'players';
+    // Whoever is known already wasn't asked what they are to the child.
+    const [first, guardian] = [this.players()[0], this.guardians()[0]];
+    const asksRelation = type === 'players' && !!guardian && !guardian.relationshipToPlayer;
     const form = new FormGroup({ ...controls, ...(asksRelation && relationControl()) }) as PersonForm;
     const known = this[type]()[index];
-    const [first] = this.players();
     if (known) this.fill(form, known);
     else if (type === 'guardians' && first?.countryId) form.controls.countryId?.setValue(first.countryId);
     this.dependantDetailsForm.set(form);

@@ -138,6 +138,9 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     if (regObj.addRelative) steps.startFamily();
     this.joining.set(steps);
     this.voucher.set(club);
+    if (steps.currentSlide() !== 2 || steps.adds()) return;
+    this.shown();
+    await steps.offerChild();
   }
 
   /** A member of another club has told all that before. */
