@@ -51,13 +51,13 @@ test('what is opened by a key has the focus and names the window, and gives both
   await match.press('Enter');
   const pane = page.locator('app-open-event');
   await expect(pane.getByRole('heading', { name: 'Match', exact: true })).toBeFocused();
-  await expect(page).toHaveTitle(/^Match/);
+  await expect(page).toHaveTitle(/^[^|,]+, [^|]+ \| Match \|/);
   await pane.getByRole('button', { name: 'Close' }).press('Enter');
   await expect(match).toBeFocused();
   await expect(page).toHaveTitle(/^Calendar/);
 
   await match.click();
-  await expect(page).toHaveTitle(/^Match/);
+  await expect(page).toHaveTitle(/Match/);
   await expect(pane.getByRole('heading', { name: 'Match', exact: true })).not.toBeFocused();
 });
 

@@ -48,6 +48,15 @@ test('finds teams and pages, and shows all of a long list', async ({ page }) => 
   await expect(page).toHaveURL(/events$/);
 });
 
+test('finds what somebody wrote, and opens the chat there', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  await search(page, 'keys tea');
+  const found = page.locator('app-search-results').getByText('The spare keys are in the tea tin');
+  // The chats of a new device come last.
+  await found.click({ timeout: 40_000 });
+  await expect(page.locator('app-chat').getByText('The spare keys are in the tea tin')).toBeInViewport();
+});
+
 test('finds members without a connection', async ({ page, context, announced }) => {
   announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
   await page.goto('/app/dashboard');

@@ -129,8 +129,9 @@ function headingOf(page: Element | null): HTMLElement | undefined {
   return undefined;
 }
 
-/** From the page to the whole. */
+/** From the page to the whole. Some headings say only of what kind it is, and in `data-about` which one. */
 function partsOf(heading: HTMLElement): string[] {
   const parts = heading.matches('.below') ? [...heading.children].reverse() : [heading];
-  return parts.map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim()).filter(Boolean);
+  const texts = parts.map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim());
+  return [heading.dataset['about'] ?? '', ...texts].filter(Boolean);
 }

@@ -2,10 +2,11 @@ import { computed, effect, inject, Injectable, signal, untracked } from '@angula
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { Task } from '@app/shared/task';
-import { calcEvContactLabels, calcSportCode, isCancelled, isLiveEvent } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled, isLiveEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { isLabelManager, labelsById } from '@common/members';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -23,6 +24,7 @@ import { sortInvitees, type SortChoice } from './invitee-order';
 @Injectable()
 export class EventViewService {
   private readonly events = inject(EventFixtureService);
+  private readonly dates = inject(DateTimeService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly competitions = inject(CompetitionsService);
@@ -45,6 +47,12 @@ export class EventViewService {
     const [loaded, given, id] = [this.loaded(), this.given(), this.eventFixtureId()];
     if (loaded && loaded.eventFixtureId === id) return loaded;
     return given?.eventFixtureId === id ? given : undefined;
+  });
+  /** "Tern Point, Friday 7 Jan" */
+  readonly name = computed(() => {
+    const event = this.event();
+    if (!event) return undefined;
+    return [event.opponent || event.title, this.dates.dayWithYear(startOf(event))].filter(Boolean).join(', ');
   });
   /** The address of a page that may have been opened by a link; a page within others has none. */
   readonly address = signal('');

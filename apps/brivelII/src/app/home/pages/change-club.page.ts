@@ -82,7 +82,11 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
       if (!(error instanceof RequestError)) throw error;
       withoutEvents();
     });
-    if (!(await this.loader.isConnected())) withoutEvents();
+    if (!(await this.loader.isConnected())) {
+      withoutEvents();
+      // Else it looks as if there were none.
+      void this.offline.checkNow();
+    }
     await asking;
   }
 

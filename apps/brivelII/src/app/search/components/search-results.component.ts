@@ -9,6 +9,7 @@ import { MemberPageService } from '@app/home/data/member-page.service';
 import { hasPage } from '@app/home/data/tabs';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -17,7 +18,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { highlightSearch } from '@app/shared/data/texts';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import type { Conversation } from '@common/wire/chats';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -30,7 +31,7 @@ type Kind = Found['type'];
 type Of<Type extends Kind> = Extract<Found, { type: Type }>;
 
 /** Shown of a section until more is asked for. */
-const first: Record<Kind, number> = { page: 4, contact: 5, chat: 4, helpCenter: 4 };
+const first: Record<Kind, number> = { page: 4, contact: 5, chat: 4, message: 4, helpCenter: 4 };
 const MOST_TEAMS = 8;
 /** All of a long section come in parts, each before the screen is drawn again. */
 const PART = 40;
@@ -42,6 +43,7 @@ const PART = 40;
     ionic,
     ContactLabelIconComponent,
     ContactRowComponent,
+    DateTimePipe,
     DependantInEventComponent,
     NgTemplateOutlet,
     SafePipe,
@@ -81,7 +83,13 @@ export class SearchResultsComponent {
     const { autoComplete } = this.results();
     const of = <Type extends Kind>(kind: Type) =>
       autoComplete.filter((found): found is Of<Type> => found.type === kind);
-    return { page: of('page'), contact: of('contact'), chat: of('chat'), helpCenter: of('helpCenter') };
+    return {
+      page: of('page'),
+      contact: of('contact'),
+      chat: of('chat'),
+      message: of('message'),
+      helpCenter: of('helpCenter'),
+    };
   });
   private readonly limits = linkedSignal({
     source: () => this.results().searchTerm,
@@ -104,6 +112,7 @@ export class SearchResultsComponent {
     });
   });
   protected readonly chats = computed(() => this.sections().chat.slice(0, this.limits().chat));
+  protected readonly messages = computed(() => this.sections().message.slice(0, this.limits().message));
   protected readonly help = computed(() => this.sections().helpCenter.slice(0, this.limits().helpCenter));
   protected readonly hidden = computed(() => {
     const limits = this.limits();
@@ -112,6 +121,7 @@ export class SearchResultsComponent {
       page: more('page'),
       contact: more('contact'),
       chat: more('chat'),
+      message: more('message'),
       helpCenter: more('helpCenter'),
     };
   });
@@ -181,9 +191,21 @@ export class SearchResultsComponent {
   }
 
   protected async gotoChat({ conversationId }: Conversation, ref: string): Promise<void> {
+    await this.openChat(`${conversationId}`, ref);
+  }
+
+  protected async gotoMessage(
+    { conversationId }: Conversation,
+    { conversationMessageId }: ConversationMessage,
+    ref: string,
+  ): Promise<void> {
+    await this.openChat(`${conversationId}/${conversationMessageId}`, ref);
+  }
+
+  private async openChat(place: string, ref: string): Promise<void> {
     this.leave(ref);
     const open = this.resolution.isMobileResolution ? 'open' : 'open-md';
-    const page = `chats/${open}/${conversationId}`;
+    const page = `chats/${open}/${place}`;
     await this.navigation.navigateForward(hasPage(page, this.router.config) ? `/app/${page}` : '/app/chats');
   }
 

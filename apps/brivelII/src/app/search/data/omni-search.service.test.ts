@@ -132,6 +132,35 @@ it('says that there is nothing only once the chats are here, or don’t come', a
   expect(last()?.notReady).toBe(false);
 });
 
+it('finds what people wrote, the newest first, and nothing that the chat says of itself or that was deleted', async () => {
+  const { search, chats, found, last } = start();
+  const said = (conversationMessageId: number, message: string, more = {}) => ({
+    conversationMessageId,
+    message,
+    sentTimestamp: conversationMessageId,
+    previousMessageId: 1,
+    ...more,
+  });
+  const messages = [
+    said(11, 'The <b>keys</b> &amp; the balls'),
+    said(12, 'keys', { statusMessage: true }),
+    said(13, 'My keys', { deleted: 5 }),
+    said(14, 'Whose keys are these?'),
+    said(0, 'keys, not sent yet'),
+  ];
+  chats.next([{ ...chat, messages } as unknown as Conversation]);
+  search.buildIndex();
+  search.autoComplete('keys');
+  await vi.waitFor(() => expect(found()).toEqual(['message_14', 'message_11']), 10_000);
+  expect(last()?.autoComplete[1]).toMatchObject({
+    data: { message: 'The keys & the balls' },
+    extraData: { conversationId: 7, title: 'Ann Lee, Joanna Leek' },
+  });
+  // A word alone is in too many messages.
+  search.autoComplete('keys umbrella');
+  expect(found()).toEqual([]);
+});
+
 it('remembers members that were opened, for this club, and no chats', async () => {
   const { search, request } = start();
   search.buildIndex();

@@ -1,6 +1,8 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type HelpEntry } from '@app/area-slots';
 import { ChatService } from '@app/chats/data/chat.service';
+import { isSent } from '@app/chats/data/message-merge';
+import { plainText } from '@app/chats/data/message-text';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelUtilsService, type TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -14,10 +16,11 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { followJob } from '@app/shared/data/follow-job';
+import { isDeletedMessage } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { fullName, isLive, labelsById } from '@common/members';
 import type { Rights } from '@common/rights';
-import type { Conversation } from '@common/wire/chats';
+import { type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import type { Contact, ContactLabel, RecentSearches } from '@common/wire/contacts';
 import {
   BehaviorSubject,
@@ -60,13 +63,16 @@ const SLICE = 8;
 /** With fewer finds, the search looks less strictly. */
 const ENOUGH = 3;
 const LARGE = 2500;
+/** So many of the newest messages can be found. */
+const RECENT = 2000;
 
 /** A find, by what it is. */
 export type Found =
   | { type: 'contact'; ref: string; data: Contact }
   | { type: 'page'; ref: string; data: PageRecord }
   | { type: 'helpCenter'; ref: string; data: HelpRecord }
-  | { type: 'chat'; ref: string; data: Conversation };
+  | { type: 'chat'; ref: string; data: Conversation }
+  | { type: 'message'; ref: string; data: ConversationMessage; extraData: Conversation };
 
 export interface SearchResults {
   /** The best first; empty when nothing was found, or asked. */
@@ -122,6 +128,8 @@ export class OmniSearchService {
   private readonly sources: Observable<Sources>;
   private following?: Subscription;
   private index?: SearchIndex;
+  /** Apart, since any word of a search, or one like it, stands in too many of them. */
+  private messages = new SearchIndex();
   private byRef = new Map<string, Found>();
   /** Members and chats are in it; on a device that has just been signed in they come last. */
   private isWhole = false;
@@ -210,9 +218,11 @@ export class OmniSearchService {
     const refs = new Set<string>();
     const add = (matches: { ref: string }[]) => matches.forEach(({ ref }) => refs.add(ref));
     try {
-      add(index.search(queryOf(text)));
+      const query = queryOf(text);
+      add(index.search(query));
       if (refs.size < ENOUGH) add(index.search(text));
       if (refs.size < ENOUGH) add(index.searchNearly(text));
+      add(this.messages.search(query));
     } catch (error) {
       // What was found until then stands.
       if (!(error instanceof QueryError)) throw error;
@@ -225,6 +235,7 @@ export class OmniSearchService {
     const { contacts, labels, conversations, help, rights } = sources;
     const following = this.following;
     const index = new SearchIndex();
+    const messages = new SearchIndex();
     const byRef = new Map<string, Found>();
     const names = labelsById(labels);
     const user = this.account.getCurrentUser();
@@ -234,7 +245,7 @@ export class OmniSearchService {
 
     let since = performance.now();
     for (const [document, found] of this.documents(contacts, names, conversations, help)) {
-      index.add(document);
+      (found.type === 'message' ? messages : index).add(document);
       byRef.set(document.repoId, found);
       if (performance.now() - since < SLICE) continue;
       await nextTask();
@@ -244,6 +255,7 @@ export class OmniSearchService {
     }
 
     this.index = index;
+    this.messages = messages;
     this.byRef = byRef;
     this.isWhole = sources.isWhole;
     const counted = index.size - conversations.length;
@@ -289,6 +301,7 @@ export class OmniSearchService {
         { type: 'helpCenter', ref, data },
       ];
     }
+    const talks: Conversation[] = [];
     for (const conversation of conversations) {
       const ref = `con_${conversation.conversationId}`;
       const others = this.othersIn(conversation);
@@ -303,7 +316,16 @@ export class OmniSearchService {
         body: others.length > 1 ? others.join(', ') : data.title,
         body2: conversation.chatType ?? '',
       };
+      talks.push(data);
       yield [document, { type: 'chat', ref, data }];
+    }
+    for (const [data, extraData] of recentMessages(talks)) {
+      const ref = `message_${data.conversationMessageId}`;
+      const message = plainText(data.message);
+      yield [
+        { repoId: ref, title: message, body: '', body2: '' },
+        { type: 'message', ref, data: { ...data, message }, extraData },
+      ];
     }
   }
 
@@ -411,9 +433,23 @@ export class OmniSearchService {
     this.following?.unsubscribe();
     this.following = undefined;
     this.index = undefined;
+    this.messages = new SearchIndex();
     this.isWhole = false;
     this.byRef = new Map();
   }
+}
+
+/** What people wrote, the newest first. */
+function recentMessages(conversations: readonly Conversation[]): [ConversationMessage, Conversation][] {
+  return conversations
+    .flatMap((conversation) =>
+      (conversation.messages ?? [])
+        .filter((message) => isSent(message) && !message.statusMessage && !isDeletedMessage(message))
+        .filter(({ message }) => message && message !== POLL_TIME_MESSAGE)
+        .map((message): [ConversationMessage, Conversation] => [message, conversation]),
+    )
+    .sort(([one], [other]) => other.sentTimestamp - one.sentTimestamp)
+    .slice(0, RECENT);
 }
 
 /** What somebody sent to many at once is no chat with each of them until one answers. */

@@ -619,11 +619,11 @@ export class ClubCreation {
   /** Settles which of the clubs that stand at this step the person goes on with. False when they leave the setup. */
   private async checkStepClubAttribute(step: number): Promise<boolean> {
     const clubs = this.session.clubService;
-    const pending = await this.ncos.checkStepClubAttribute(step);
-    const isPending = (club: ClubRecord) =>
-      !!pending?.some(({ dravoVoucherId }) => dravoVoucherId === club.dravoVoucherId);
-    const isChosen =
-      !pending || pending.length < 2 || (await this.chooseClub(clubs.getClubs().filter(isPending)));
+    const rows = (await this.ncos.checkStepClubAttribute(step)) ?? [];
+    const ids = new Set(rows.map(({ dravoVoucherId }) => dravoVoucherId));
+    // Others may be gone by now, or left.
+    const pending = clubs.getClubs().filter(({ dravoVoucherId }) => ids.has(dravoVoucherId));
+    const isChosen = pending.length < 2 || (await this.chooseClub(pending));
     if (!isChosen) return false;
     const club = clubs.getCurrentClub();
     this.currentClub.set(club);
