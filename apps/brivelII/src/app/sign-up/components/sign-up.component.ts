@@ -91,11 +91,16 @@ export class SignUpComponent {
   private readonly title = viewChild<ElementRef<HTMLElement>>('title');
   private readonly emailField = viewChild<IonInput>('emailField');
 
+  private readonly isResuming = signal(false);
+  private readonly isKnown = toSignal(this.session.hasLoginDetails);
+
   protected readonly view = computed(() => {
     if (this.isFindClub()) return 'find';
     if (this.isQR()) return 'qr';
     if (this.isLogin() || this.webshop) return 'login';
-    return this.signUpStep() ? 'create' : 'start';
+    if (this.signUpStep()) return 'create';
+    // Whom the device knows needs none of the ways in, while the app looks where they left off.
+    return this.isResuming() && this.isKnown() ? 'resuming' : 'start';
   });
 
   protected readonly email = signal(this.codes.sent()?.email ?? '');
@@ -157,7 +162,12 @@ export class SignUpComponent {
 
   /** Goes on with the club of a person who has none yet, or hasn't finished one. */
   async resume(): Promise<void> {
-    await this.creation.resume();
+    this.isResuming.set(true);
+    try {
+      await this.creation.resume();
+    } finally {
+      this.isResuming.set(false);
+    }
     this.updateStep.emit(this.signUpStep());
   }
 
@@ -253,7 +263,7 @@ export class SignUpComponent {
     if (this.view() === 'find') this.leaveFinder();
     else if (this.isQR()) this.isQR.set(false);
     else if (this.view() === 'login') this.toggleLogin(false);
-    else if (this.view() === 'start' || this.signUpStep() === 1) void this.back(0);
+    else if (this.signUpStep() < 2) void this.back(0);
     else if (this.signUpStep() < 4 || this.creation.startStep() < this.signUpStep()) {
       void this.back(this.signUpStep() - 1);
     }

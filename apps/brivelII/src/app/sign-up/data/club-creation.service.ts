@@ -659,7 +659,9 @@ export class ClubCreation {
       clubs.changeClub(chosen.addressBookId);
       return true;
     }
-    const other = clubs.getClubs().find((club) => !pending.includes(club));
+    // Their records may be newer ones by now.
+    const unfinished = new Set(pending.map(({ club }) => club));
+    const other = clubs.getClubs().find(({ club }) => !unfinished.has(club));
     if (other) {
       await this.session.setCurrentClubByCode(other.club);
       await this.navigation.navigateRoot('/app/dashboard');

@@ -1,12 +1,15 @@
 import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { brandPresets } from '@common/branding';
 import type { FoundClub } from '@common/wire/sign-up';
+import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ClubCreation } from './club-creation.service';
 import { ClubSearchService } from './club-search.service';
+import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 import { NewClubService } from './new-club.service';
 
 afterEach(() => sessionStorage.clear());
@@ -60,4 +63,26 @@ it('dresses a club whose colours are left for later as the preview showed it', a
   creation.currentClub.set({ ...club, branding: { ...grey, bgColor: '#0b234e' }, socialHandles: {} });
   await creation.customiseLater();
   expect(saving).not.toHaveBeenCalled();
+});
+
+it('signs out who leaves the setup without another club, also when their clubs came anew meanwhile', async () => {
+  const { enter, userAccountId } = await signIn('Gwenllian Prys-Abercrombie');
+  enter('saltmarsh');
+  const account = TestBed.inject(UserAccountService);
+  const setup = TestBed.inject(NewClubSetupService);
+  for (const club of account.clubService.getClubs()) setup.setAttribute(SetupStep.Teams, club, userAccountId);
+  const leave = async () => {
+    enter('saltmarsh');
+    return { role: 'cancel' };
+  };
+  const alert = { present: async () => undefined, onDidDismiss: leave } as unknown as HTMLIonAlertElement;
+  const asked = vi.spyOn(TestBed.inject(AlertsService), 'create').mockResolvedValue(alert);
+  const next = vi.spyOn(TestBed.inject(NavController), 'navigateRoot').mockResolvedValue(true);
+  const creation = TestBed.runInInjectionContext(() => new ClubCreation());
+  await vi.waitFor(async () => expect(await setup.pendingStep()).toBe(SetupStep.Teams));
+  await creation.resume();
+  expect(asked).toHaveBeenCalledOnce();
+  expect(account.logout).toHaveBeenCalledWith(true);
+  expect(next).toHaveBeenCalledWith('/welcome');
+  expect(creation.signUpStep()).toBe(0);
 });
