@@ -3,6 +3,7 @@ import { portrait } from '../demo/portraits';
 import { scene, type SceneKind, sceneKinds } from '../demo/scenes';
 import { File, insist } from '../handlers';
 import { stockImage } from '../sign-up/stock-images';
+import { newsPicture } from '../website/pictures';
 import type { World } from '../world';
 import { mediaOf } from './media';
 import { demoFilm } from './reels';
@@ -27,7 +28,7 @@ export function stored(world: World, path: string, size?: number): Promise<File>
   return storageOf(world).read(path, size);
 }
 
-/** "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg" */
+/** "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg", "news/sponsor-bakery.svg" */
 export function drawn(world: World, path: string): File {
   const [folder, name = ''] = path.replace('.svg', '').split('/');
   const account = folder === 'portraits' && world.accounts.get(Number(name));
@@ -35,7 +36,9 @@ export function drawn(world: World, path: string): File {
     ? portrait(account)
     : folder === 'scenes'
       ? sceneOf(world, name)
-      : folder === 'crests' && crest(name);
+      : folder === 'news'
+        ? newsPicture(world, name)
+        : folder === 'crests' && crest(name);
   insist(drawing, 'There is no such picture');
   return new File('image/svg+xml', drawing);
 }

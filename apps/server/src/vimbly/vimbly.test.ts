@@ -48,10 +48,11 @@ it('keeps posts for who made them, and says when somebody was quicker', async ()
   expect(late).toMatchObject({ isOutdated: true, vimblyPost: { format: 'Reel' } });
 });
 
-it('draws a thumbnail, and names a picture that it cannot read', async () => {
+it('draws a thumbnail with a sponsor of the club’s site, and names a picture that it cannot read', async () => {
   const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: post });
   const { vimblyPostId } = vimblyPost;
-  const asked = { vimblyPostId, mimeType: 'image/png', renderRequest: order({}) };
+  const sponsor = { 'Sponsor1.source': 'http://127.0.0.1/media/news/sponsor-bakery.svg' };
+  const asked = { vimblyPostId, mimeType: 'image/png', renderRequest: order(sponsor) };
   const { vimblyPost: shown } = await ask(coach, 'makeVimblyPostThumbnail', asked);
   const file = storageOf(world).find(`${shown.directory}/${shown.thumbnailFileName}`);
   expect(await sharp(file?.content as Buffer).metadata()).toMatchObject({ format: 'png', width: 160 });

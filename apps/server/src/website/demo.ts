@@ -204,20 +204,3 @@ const sponsorsOf: Record<string, SponsorList> = {
     editedTimestamp: at(-40),
   },
 };
-
-const colours: Record<string, [string, string, string]> = {
-  bakery: ['#f4e3c8', '#7a4a21', 'Marsh Lane Bakery'],
-  cycles: ['#14503f', '#ffffff', 'Heron Cycles'],
-  boats: ['#dcecf5', '#1c4c70', 'Creek Boatyard'],
-};
-
-/** A sponsor's sign. */
-export function sponsorLogo(name: string): string | undefined {
-  const [paper, ink, text] = Object.hasOwn(colours, name) ? (colours[name] ?? []) : [];
-  const words = text?.split(' ') ?? [];
-  const lines = [words.slice(0, -1).join(' '), words.at(-1)];
-  return (
-    text &&
-    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 160 120"><path d="M0 0h160v120H0z" fill="${paper}"/><g fill="${ink}" font-family="Georgia, serif" font-size="22" font-weight="700" text-anchor="middle"><text x="80" y="58">${lines[0]}</text><text x="80" y="84">${lines[1]}</text></g><path d="M40 98h80" stroke="${ink}" stroke-width="3"/></svg>`
-  );
-}

@@ -54,6 +54,24 @@ describe('what the builder offers shows in every design', () => {
   });
 });
 
+it('keeps scores free of the sponsors', () => {
+  const sponsor = { 'Sponsor1.text': 'Bakery' };
+  for (const design of designs('result')) {
+    const drawing = drawTemplate(design, { ...post, ...sponsor });
+    const foot = (text: string) => Number(new RegExp(`y="([\\d.]+)"[^>]*>${text}<`).exec(drawing)?.[1]);
+    const strip = [...drawing.matchAll(/<rect [^>]*y="([\d.]+)"[^>]*fill="#ffffff"/g)].at(-1)?.[1];
+    expect(Math.max(foot('3'), foot('1')), `${design.theme} ${design.format}`).toBeLessThan(Number(strip));
+  }
+});
+
+it('sets a second list of a squad apart', () => {
+  for (const design of designs('squad')) {
+    const [all, three] = [people('Haddad', 'Okafor', 'Lee', 'Prys'), people('Haddad', 'Okafor', 'Lee')];
+    const together = drawTemplate(design, { ...post, 'Players.elements': all, 'SubsStaff.elements': [] });
+    expect(drawTemplate(design, { ...post, 'Players.elements': three })).not.toBe(together);
+  }
+});
+
 const shown = (drawing: string, text: string) => drawing.split(`>${text}<`).length - 1;
 
 it('tells words between matches once, above them', () => {
