@@ -41,6 +41,7 @@ export class ProductImagesComponent {
   readonly removed = output<number>();
 
   protected readonly progress = signal<number | undefined>(undefined);
+  private onItsWay = new AbortController();
   protected readonly canAdd = computed(() => !this.single() || !this.clubMedias().length);
 
   protected picture({ thumbsDirectory, mimeType, originalFileLocation }: ClubMedia): string {
@@ -59,12 +60,22 @@ export class ProductImagesComponent {
     const room = (this.single() ? 1 : MOST) - this.clubMedias().length;
     if (files.length > room) await this.tooManyAlert();
     this.uploading.emit(true);
+    this.onItsWay = new AbortController();
+    const { signal } = this.onItsWay;
+    const givenUp = new Promise((resolve) => signal.addEventListener('abort', resolve));
     try {
-      for (const file of files.slice(0, room)) await this.add(file);
+      for (const file of files.slice(0, room)) {
+        if (!signal.aborted) await Promise.race([this.add(file, signal), givenUp]);
+      }
     } finally {
       this.progress.set(undefined);
       this.uploading.emit(false);
     }
+  }
+
+  /** Without a connection it may take long, and the product can be saved without it. */
+  protected giveUp(): void {
+    this.onItsWay.abort();
   }
 
   protected async removeMedia(item: ClubMedia): Promise<void> {
@@ -91,20 +102,26 @@ export class ProductImagesComponent {
     this.clubMedias.set(list.map((item, orderIndex) => ({ ...item, orderIndex })));
   }
 
-  private async add(file: File): Promise<void> {
+  private async add(file: File, signal: AbortSignal): Promise<void> {
     this.progress.set(0);
     try {
       const upload = await this.library.uploadImgSelected(file, undefined, 'PRODUCT');
       if (!upload) return void this.toasts.presentToast('productEditor.onlyImages');
+      if (signal.aborted) return void this.library.cancelUpload(upload);
+      const stop = () => void this.library.cancelUpload(upload);
+      signal.addEventListener('abort', stop);
       const progress = upload
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyed))
-        .subscribe((fraction) => this.progress.set(fraction));
+        .subscribe((fraction) => !signal.aborted && this.progress.set(fraction));
       const stored = await this.library.untilArrived(upload);
       progress.unsubscribe();
+      signal.removeEventListener('abort', stop);
+      if (signal.aborted) return;
       if (!stored) return void this.toasts.presentToast(upload.error() || 'productEditor.notUploaded');
       this.publish([...this.clubMedias(), stored]);
     } catch (error) {
+      if (signal.aborted) return;
       void this.toasts.presentToast(error instanceof Error ? error.message : 'productEditor.notUploaded');
     }
   }
