@@ -9,13 +9,12 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
-import type { EventFixture } from '@common/wire/events';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
+import { PostMatchService } from '../data/post-match.service';
 import { refuses } from '../data/published-people.service';
-import { sectionOf, VimblySectionScreen } from '../data/sections';
+import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { addPlayers, organiseTeamsheet } from '../vimbly.screens';
 import { NameFormatComponent } from './name-format.component';
@@ -59,6 +58,11 @@ type ListName = 'teamsheet' | 'subStaff';
           }
         </ul>
         <app-unpublished worded [contact]="refused()" />
+      } @else {
+        <div class="none">
+          <ion-icon name="people-outline" />
+          <p>{{ 'Vimbly.builder.components.teamsheet.' + (isSquad() ? 'noSquad' : 'nobody') | translate }}</p>
+        </div>
       }
       <div class="pair">
         <ion-button fill="outline" [disabled]="addPlayers.running()" (click)="addPlayers.run()">
@@ -116,6 +120,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private readonly book = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly info = inject(MoreInfoService);
+  private readonly matches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
   private readonly player = inject(VimblyPlayerVisService);
   private readonly members = toSignal(this.book.viewAddressBook);
@@ -141,7 +146,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   /** Who is on already stays; the new ones follow. */
   protected readonly addPlayers = new Task(async () => {
-    const event = await this.match();
+    const event = await this.matches.match(this.post());
     const invited = event && event.eventFixtureId > 0 ? await this.invitedTo(event.eventFixtureId) : [];
     const on = [...(this.data().teamsheet ?? []), ...(this.data().subStaff ?? [])];
     const excludedContacts = on.flatMap(({ userAccountId }) => userAccountId ?? []);
@@ -184,13 +189,6 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       heading: 'Vimbly.builder.components.media.profileDuration',
       message: 'Vimbly.builder.components.media.profileDurationText',
     });
-  }
-
-  /** A post that was saved only knows its id. */
-  private async match(): Promise<EventFixture | undefined> {
-    const { eventFixture, eventFixtureId = -1 } = sectionOf(this.post(), 'EventInfo')?.data ?? {};
-    if (eventFixture || eventFixtureId < 1) return eventFixture;
-    return (await firstKnown(this.events.getEvent(eventFixtureId))) || undefined;
   }
 
   private async invitedTo(eventFixtureId: number) {

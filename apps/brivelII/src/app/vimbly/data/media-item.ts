@@ -23,6 +23,10 @@ export function mediaFault({ type, size }: Blob): string | undefined {
   return fault && `upload.${fault}`;
 }
 
+/** What to say of a file that didn't get away. */
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : 'upload.refused';
+
 /** An address on the media storage. */
 export const storedAt = (path: string): string => `${Environment.mediaStorage}/${path}`;
 

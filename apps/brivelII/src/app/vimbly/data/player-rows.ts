@@ -42,8 +42,9 @@ export function nameText(
   const first = isForenames || nameFormat === 'fullNames' ? firstName : short(firstName);
   const last = isForenames ? short(lastName) : lastName;
   const mark = isCaptain ? light(`(${captain})`, highlightSurname) : '';
+  const between = mark && afters ? ' ' : '';
   const isLight = nameFormat === 'fullNames' && highlightSurname;
-  return `${light(first, isLight)} ${last} ${mark}${light(afters, highlightSurname)}`;
+  return `${light(first, isLight)} ${last} ${mark}${between}${light(afters, highlightSurname)}`;
 }
 
 export function numberText(

@@ -29,6 +29,7 @@ import {
   isBusy,
   isVideoItem,
   type MediaToolsResult,
+  messageOf,
   pictureOf,
   storedAt,
   withKind,
@@ -372,5 +373,3 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     return this.item() as ClubMedia;
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'upload.refused');

@@ -4,8 +4,6 @@ import {
   CdkDragHandle,
   CdkDropList,
   CdkDropListGroup,
-  moveItemInArray,
-  transferArrayItem,
 } from '@angular/cdk/drag-drop';
 import {
   Component,
@@ -28,6 +26,7 @@ import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@comm
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
 import { storedAt } from '../data/media-item';
+import { dragged, type Place } from '../data/organised-lists';
 import { fullNameOf, type OrganisedTeamsheet } from '../data/teamsheet-names';
 import { createPlayer } from '../vimbly.screens';
 
@@ -84,6 +83,9 @@ export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> 
   );
   protected readonly hidden = HIDDEN;
   protected readonly rowOf = (person: VimblyTeamsheetPerson & { [ROW]?: number }) => person[ROW];
+  /** They move together, by the numbers of their rows. */
+  private readonly chosen = signal<ReadonlySet<number | undefined>>(new Set());
+  protected readonly isChosen = (person: VimblyTeamsheetPerson) => this.chosen().has(this.rowOf(person));
 
   protected thumbnail({ thumbsDirectory }: ClubMedia): string {
     return storedAt(`${thumbsDirectory}/d.png`);
@@ -101,25 +103,35 @@ export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> 
     }));
   }
 
+  protected choose(person: VimblyTeamsheetPerson): void {
+    const row = this.rowOf(person);
+    this.chosen.update((chosen) => {
+      const next = new Set(chosen);
+      if (!next.delete(row)) next.add(row);
+      return next;
+    });
+  }
+
   protected drop({ previousContainer, container, previousIndex, currentIndex }: CdkDragDrop<ListName>): void {
-    const lists = { teamsheet: [...this.lists().teamsheet], subStaff: [...this.lists().subStaff] };
-    const [from, to] = [lists[previousContainer.data], lists[container.data]];
-    if (from === to) moveItemInArray(to, previousIndex, currentIndex);
-    else transferArrayItem(from, to, previousIndex, currentIndex);
-    this.lists.set(lists);
+    this.put(
+      { list: previousContainer.data, index: previousIndex },
+      { list: container.data, index: currentIndex },
+    );
   }
 
   /** The same with the arrow keys, from one list into the other, too. */
   protected move(event: Event, list: ListName, index: number, by: 1 | -1): void {
     event.preventDefault();
-    const lists = { teamsheet: [...this.lists().teamsheet], subStaff: [...this.lists().subStaff] };
     const to = index + by;
     const other = list === 'teamsheet' ? 'subStaff' : 'teamsheet';
-    if (to >= 0 && to < lists[list].length) moveItemInArray(lists[list], index, to);
+    if (to >= 0 && to < this.lists()[list].length) this.put({ list, index }, { list, index: to });
     else if (!this.isSquad() && (list === 'teamsheet') === by > 0) {
-      transferArrayItem(lists[list], lists[other], index, by > 0 ? 0 : lists[other].length);
+      this.put({ list, index }, { list: other, index: by > 0 ? 0 : this.lists()[other].length });
     }
-    this.lists.set(lists);
+  }
+
+  private put(from: Place<ListName>, to: Place<ListName>): void {
+    this.lists.update((lists) => dragged(lists, from, to, this.isChosen));
   }
 
   protected editStaffHeading(): void {

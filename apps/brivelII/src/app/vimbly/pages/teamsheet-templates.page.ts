@@ -1,10 +1,8 @@
 import { type CdkDragDrop, CdkDropList, moveItemInArray } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { Environment } from '@common/environment';
 import { hasScore } from '@common/scores';
 import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -16,6 +14,7 @@ import { TemplateDesignComponent } from '../components/template-design.component
 import { EventModificationsService } from '../data/event-modifications.service';
 import { FirstTemplateScreen } from '../data/first-template-screen';
 import { themesOf } from '../data/first-templates';
+import { PostMatchService } from '../data/post-match.service';
 import { isGoal } from '../data/render-modifications.service';
 import type { SharingInfo } from '../data/vimbly.service';
 import { organiseTeamsheet } from '../vimbly.screens';
@@ -50,7 +49,7 @@ const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchT
   styleUrl: './fixtures-picker.page.css',
 })
 export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> implements OnInit {
-  private readonly events = inject(EventFixtureService);
+  private readonly pages = inject(PostMatchService);
   private readonly matches = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
 
@@ -218,12 +217,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
 
   /** The page to which the picture leads. */
   private async publish(): Promise<void> {
-    const event = this.event();
-    const copy = { ...event, publishAttempted: 1 };
-    const answer = await this.events.publishFixture(event.eventFixtureId, copy);
-    const page = typeof answer === 'object' ? answer.htmlUrl : undefined;
-    const link = `${Environment.webHost}/club/${this.currentClub().club}/event/${event.eventFixtureId}`;
-    const eventUrl = page?.includes('events/event') ? page : link;
+    const eventUrl = await this.pages.page(this.event(), this.currentClub().club);
     this.sharingInfo.update((info) => ({ ...(info ?? this.describe()), eventUrl }));
     this.backUp();
   }

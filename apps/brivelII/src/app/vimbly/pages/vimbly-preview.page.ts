@@ -1,4 +1,14 @@
-import { Component, computed, DestroyRef, effect, inject, input, linkedSignal, signal } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -25,6 +35,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { PostListService } from '../data/post-list.service';
+import { PostMatchService } from '../data/post-match.service';
 import { sectionOf } from '../data/sections';
 import { findRecentSocial, handlesOf, type ShareTarget, socialOptions } from '../data/share-targets';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
@@ -47,6 +58,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly clipboard = inject(ClipboardService);
   private readonly files = inject(FilesService);
   private readonly language = inject(LanguageService);
+  private readonly matches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
   private readonly platform = inject(PlatformService);
   private readonly posts = inject(VimblyPostsService);
@@ -112,14 +124,18 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const page = `${Environment.webHost}/club/${club}`;
     return { title, description: title, eventUrl: id ? `${page}/event/${id}` : page };
   });
+  /** Of the match, once it is online. What was made of a template alone has it in its caption. */
+  private readonly link = signal('');
   protected readonly sharingText = computed(() => {
     const item = this.media();
-    if (item) return item.caption;
+    if (item) return [item.caption, this.link()].filter(Boolean).join('\n');
     const { description = '', eventUrl = '' } = this.sharingInfo() ?? {};
     return description || eventUrl
       ? `${this.type() ?? ''}: ${description} #brivel_chat\n${eventUrl}`.trim()
       : '';
   });
+  /** For who can't see it. */
+  protected readonly title = computed(() => this.about()?.title || firstLine(this.sharingText()));
   protected readonly showText = computed(() => !!this.about()?.eventUrl && !!this.sharingText());
   protected readonly doCopyToClipboard = signal(true);
 
@@ -169,6 +185,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   constructor() {
     super();
+    afterNextRender(() => void this.findLink());
     effect(() => {
       if (this.source() && !this.isDesktop) this.file = this.fetchFile();
     });
@@ -177,6 +194,12 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       if (this.source().startsWith('blob:')) URL.revokeObjectURL(this.source());
       void this.files.forget(this.fileName());
     });
+  }
+
+  private async findLink(): Promise<void> {
+    const [post, { caption = '' } = {}] = [this.vimblyPost(), this.media()];
+    const match = post && !caption.includes('://') ? await this.matches.match(post) : undefined;
+    if (match) this.link.set((await this.matches.page(match, this.club().club)) ?? '');
   }
 
   protected feedback(event: Event): Promise<void> {

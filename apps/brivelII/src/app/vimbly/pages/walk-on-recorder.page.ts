@@ -24,6 +24,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { CameraOverlayService } from '../data/camera-overlay.service';
 import { tallSheet } from '../data/looks';
+import { messageOf } from '../data/media-item';
 import { Motion } from '../data/motion';
 import { contactOf } from '../data/player-search';
 import { getTagArray, pickedMember } from '../data/resource-tags';
@@ -292,5 +293,3 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     this.upload.set(undefined);
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'upload.refused');

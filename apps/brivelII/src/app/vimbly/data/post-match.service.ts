@@ -1,0 +1,32 @@
+import { inject, Injectable } from '@angular/core';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
+import type { EventFixture } from '@common/wire/events';
+import type { VimblyPost } from '@common/wire/vimbly';
+import { sectionOf } from './sections';
+
+/** The match of the calendar that a post tells about. */
+@Injectable({ providedIn: 'root' })
+export class PostMatchService {
+  private readonly events = inject(EventFixtureService);
+
+  /** A post that was saved only knows its id. */
+  async match(post: Pick<VimblyPost, 'sections'>): Promise<EventFixture | undefined> {
+    const { eventFixture, eventFixtureId = -1 } = sectionOf(post, 'EventInfo')?.data ?? {};
+    if (eventFixture || eventFixtureId < 1) return eventFixture;
+    return (await firstKnown(this.events.getEvent(eventFixtureId))) || undefined;
+  }
+
+  /** The address of its public page, which is brought online. Nothing while its managers still plan it. */
+  async page(event: EventFixture, club: string): Promise<string | undefined> {
+    const { eventFixtureId, publishOptions, startDate } = event;
+    const isPlanned = publishOptions?.draftEvent && startDate > Date.now();
+    if (eventFixtureId < 1 || isPlanned) return undefined;
+    const answer = await this.events.publishFixture(eventFixtureId, { ...event, publishAttempted: 1 });
+    const page = typeof answer === 'object' ? answer.htmlUrl : undefined;
+    return page?.includes('events/event')
+      ? page
+      : `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
+  }
+}
