@@ -257,6 +257,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private generated({ status, generatedClubMedia, generatedClubMediaId }: VimblyPost, error?: string): void {
     this.processing.set(false);
     this.trouble.set(error ?? '');
+    if (error) this.told.add(error);
     this.saver().publish({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
   }
 
@@ -330,7 +331,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       return await this.rendering.thumbnail(post, this.currentClub(), this.imageTime());
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason === 'refused' && !this.told.has(error.message)) {
+      // While the post itself is made, that says the same.
+      if (error.reason === 'refused' && !this.processing() && !this.told.has(error.message)) {
         this.told.add(error.message);
         void this.alerts.tell('Vimbly.builder.generatorError', error.message);
       }
