@@ -44,6 +44,21 @@ type Filter = 'all' | 'unresolved' | 'resolved';
   providers: [StatementHeadingPipe],
   templateUrl: './auto-pay-disputes.page.html',
   styles: `
+    ion-content {
+      --column: 100%;
+    }
+    .choices {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-3) var(--space-4);
+    }
+    ion-segment {
+      inline-size: auto;
+    }
+    ion-segment-button {
+      --padding-start: var(--space-4);
+      --padding-end: var(--space-4);
+    }
     .off {
       color: var(--ink-soft);
       text-decoration: line-through;
@@ -182,6 +197,10 @@ export class AutoPayDisputesPage {
         const answer = await this.autoPay.reTryPayment(statement);
         if (answer) this.replace(answer);
         else this.loading.reload();
+        // The bank refused it once more.
+        if (answer && hasFailed(answer)) {
+          void this.alerts.tell('autoPay.retry.failed', 'autoPay.retry.later');
+        }
         return;
       }
       const taken = new Set((await this.autoPay.relistInvoices(statement)).map((one) => one.stripeInvoiceId));
