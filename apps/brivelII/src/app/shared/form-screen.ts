@@ -11,7 +11,7 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
   protected override async mayLeave(): Promise<boolean> {
     return (
       !this.hasChanges() ||
-      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+      this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave')
     );
   }
 }

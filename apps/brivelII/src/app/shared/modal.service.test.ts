@@ -27,11 +27,26 @@ it('asks a screen whether the person may turn back, and only then', async () => 
   expect(await closes('backdrop')).toBe(true);
 });
 
+it('asks the pages beneath one that was opened on them, too, and forgets one that was left', async () => {
+  const modal: Pick<HTMLIonModalElement, 'canDismiss'> = { canDismiss: true };
+  TestBed.configureTestingModule({ providers: [{ provide: IonModalToken, useValue: modal }] });
+  const leaves = () => typeof modal.canDismiss === 'function' && modal.canDismiss(undefined, 'backdrop');
+  const [below, above] = [TestBed.createComponent(FormComponent), TestBed.createComponent(FormComponent)];
+  above.componentInstance.hasChanges = false;
+  expect(await leaves()).toBe(false);
+  below.componentInstance.hasChanges = false;
+  above.componentInstance.hasChanges = true;
+  expect(await leaves()).toBe(false);
+  above.destroy();
+  expect(await leaves()).toBe(true);
+});
+
 it('opens a screen once for two quick taps, and again later', async () => {
   const dismiss: ((result: { data: string }) => void)[] = [];
   const create = async () =>
     Object.assign(document.createElement('div'), {
       present: async () => {},
+      onWillDismiss: async () => {},
       onDidDismiss: () => new Promise((resolve) => dismiss.push(resolve)),
     });
   TestBed.configureTestingModule({
@@ -58,6 +73,7 @@ it('opens a screen once for two quick taps, and again later', async () => {
 it('tells who opened a screen what was done there, also when the person turned back', async () => {
   const modal = Object.assign(document.createElement('div'), {
     present: async () => {},
+    onWillDismiss: async () => {},
     onDidDismiss: async () => ({ role: 'backdrop' }),
   });
   class ImportComponent extends ModalScreen<number> {

@@ -1,5 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -10,9 +10,9 @@ import { SEEN_POLL_PROMPT } from '../data/polls.service';
 /** Tells once that chats can be asked something. */
 @Component({
   selector: 'app-polls-prompt',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [otherTitle]="'pollsPrompt.title' | translate" [swipeClose]="false" />
+    <app-modal-head [title]="'pollsPrompt.title' | translate" />
     <div class="inner">
       <p>{{ 'pollsPrompt.text' | translate }}</p>
       <ol>

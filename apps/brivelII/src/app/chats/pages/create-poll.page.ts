@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -16,23 +17,15 @@ const SHORTEST_QUESTION = 3;
 /** Asks a question with answers to choose from. */
 @Component({
   selector: 'app-create-poll',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button fill="clear" (click)="cancel()">{{ 'Cancel' | translate }}</ion-button>
-        </ion-buttons>
-        <ion-title>
-          <h1>{{ 'createPoll.title' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" class="send" [disabled]="!isReady()" (click)="saveQuestion()">
-            {{ 'Send' | translate }}
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head cancels [title]="'createPoll.title' | translate"
+      ><ion-buttons slot="end">
+        <ion-button fill="clear" class="send" [disabled]="!isReady()" (click)="saveQuestion()">
+          {{ 'Send' | translate }}
+        </ion-button>
+      </ion-buttons></app-modal-head
+    >
     <ion-content>
       <ion-textarea
         labelPlacement="stacked"
@@ -131,10 +124,6 @@ export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestio
     return (
       isEmpty || this.alerts.confirm('createPoll.discard', 'createPoll.discardMsg', 'createPoll.discardYes')
     );
-  }
-
-  protected async cancel(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   protected changeAnswer(id: number, text: string): void {

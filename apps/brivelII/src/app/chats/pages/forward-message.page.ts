@@ -41,7 +41,6 @@ import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/me
 import { ProductType } from '@common/product-type';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
@@ -119,7 +118,6 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly popovers = inject(PopoverController);
   private readonly injector = inject(Injector);
   private readonly rights = inject(RightsService);
-  private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(ContactUtilsService);
@@ -392,11 +390,6 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     this.recipients.set(members.map((member) => personRecipient(member)));
     const { EventFeesService } = await import('@app/events/data/event-fees.service');
     await this.injector.get(EventFeesService).assignFine(members[0]);
-  }
-
-  protected async back(): Promise<void> {
-    if (await this.stack?.canGoBack()) await this.stack?.pop();
-    else await this.close();
   }
 
   protected async forwardMessageSend(): Promise<void> {

@@ -1,8 +1,8 @@
 import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import type { PickerHandBack } from '@app/contacts/contacts.screens';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
@@ -19,11 +19,11 @@ import type { ConversationInput } from '../data/chat.service';
   selector: 'app-new-group-chat',
   imports: [
     ionic,
+    ModalHeadComponent,
     ContactLabelIconComponent,
     InvalidDirective,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './new-group-chat.page.html',
   styleUrl: './new-group-chat.page.css',

@@ -7,6 +7,7 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -31,7 +32,15 @@ const declaration = (isNeeded = true) =>
 /** The last look before a check-in is recorded, with what a person declares. Over an event it is a modal. */
 @Component({
   selector: 'app-checkin-confirm',
-  imports: [ionic, DateTimePipe, KestroLogoComponent, ReactiveFormsModule, SafePipe, TranslatePipe],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    DateTimePipe,
+    KestroLogoComponent,
+    ReactiveFormsModule,
+    SafePipe,
+    TranslatePipe,
+  ],
   templateUrl: './checkin-confirm.page.html',
   styleUrl: './checkin-confirm.page.css',
 })
@@ -129,9 +138,12 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async back(): Promise<void> {
-    if (this.stack) return this.steps.back(this.stack);
+    if (this.stack) await this.steps.back(this.stack);
+  }
+
+  protected override mayLeave(): boolean {
     this.checkIns.clearInEventCheckIn();
-    await this.close();
+    return true;
   }
 
   protected bring({ userAccountId }: Attendee, isHere: boolean): void {

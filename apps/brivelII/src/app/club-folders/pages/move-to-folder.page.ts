@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -14,7 +15,7 @@ import { type FolderFile, FolderService, isDocument, isFolder } from '../data/fo
 /** Walks through the folders to where something shall lie. */
 @Component({
   selector: 'app-move-to-folder',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './move-to-folder.page.html',
   styleUrl: './move-to-folder.page.css',
 })

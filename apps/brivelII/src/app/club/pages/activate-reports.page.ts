@@ -2,6 +2,7 @@ import { Component, inject, input } from '@angular/core';
 import { teamChooser } from '@app/payments/invoices/invoices.screens';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,27 +14,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** What match reports are, for an administrator who may switch them on. */
 @Component({
   selector: 'app-activate-reports',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        @if (navId() && showBack()) {
-          <ion-buttons slot="start">
-            <ion-button [attr.aria-label]="'Back' | translate" (click)="stack?.pop()">
-              <ion-icon slot="icon-only" name="chevron-back" />
-            </ion-button>
-          </ion-buttons>
-        }
-        <ion-title>
-          <h1>{{ 'activateReports.title' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button [attr.aria-label]="'clubPage.close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close-outline" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'activateReports.title' | translate" />
     <ion-content>
       <div class="empty">
         <ion-icon name="newspaper" />
@@ -57,7 +40,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class ActivateReportsComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly loader = inject(LoaderService);
-  protected readonly stack = inject(IonNav, { optional: true });
+  private readonly stack = inject(IonNav, { optional: true });
 
   readonly navId = input<string>();
   readonly showBack = input(true);

@@ -1,4 +1,5 @@
 import { Component, input } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -6,16 +7,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-brivel-rewards-modal',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <img slot="start" src="./assets/gfx/brivel-rewards.svg" alt="Brivel Rewards" height="28" />
-        <ion-buttons slot="end">
-          <ion-button (click)="close()">{{ 'brivelRewards.dismiss' | translate }}</ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      ><h1><img src="./assets/gfx/brivel-rewards.svg" alt="Brivel Rewards" height="28" /></h1
+    ></app-modal-head>
     <ion-content>
       <section>
         <h1>{{ 'brivelRewards.title' | translate }}</h1>

@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -13,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Whether the club, or a member with their own data, takes part in Play-Cricket. */
 @Component({
   selector: 'app-play-cricket-opt-in',
-  imports: [ionic, NgTemplateOutlet, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './play-cricket-opt-in.page.html',
   styleUrl: './play-cricket-opt-in.page.css',
 })

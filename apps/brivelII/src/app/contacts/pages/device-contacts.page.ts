@@ -1,6 +1,7 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, input, signal } from '@angular/core';
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -10,7 +11,14 @@ import { searchDeviceContacts } from '../data/device-people';
 /** Chooses among the contacts of the device. */
 @Component({
   selector: 'app-device-contacts',
-  imports: [ionic, CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport, TranslatePipe],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    TranslatePipe,
+  ],
   templateUrl: './device-contacts.page.html',
   styleUrl: './device-contacts.page.css',
 })
@@ -35,9 +43,5 @@ export class DeviceContactsComponent extends ModalScreen<DeviceContact[]> {
   /** Those whom a search hides just now are meant, too. */
   protected async import(): Promise<void> {
     await this.close(this.contacts().filter((contact) => this.checked().has(contact)));
-  }
-
-  protected async cancel(): Promise<void> {
-    await this.close();
   }
 }

@@ -17,6 +17,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { KnownComponent } from '@app/shared/components/known.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
@@ -43,6 +44,7 @@ const SHOWN = 30;
   selector: 'app-select-from-address-book',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
@@ -216,10 +218,6 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
 
   protected addNewMember(): void {
     void this.close('selectedNew');
-  }
-
-  protected cancel(): void {
-    void this.close();
   }
 
   private named(contacts: Contact[]): Contact[] {

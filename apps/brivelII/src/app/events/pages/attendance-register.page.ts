@@ -25,6 +25,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -41,7 +42,6 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
@@ -61,6 +61,7 @@ const SECOND_LOOK = 3000;
   selector: 'app-attendance-register',
   imports: [
     ionic,
+    ModalHeadComponent,
     AttendanceSummaryComponent,
     DateTimePipe,
     EventCardComponent,
@@ -88,7 +89,6 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly toasts = inject(ToastService);
   private readonly navigation = inject(NavController);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
-  private readonly inOverlay = !!inject(IonModalToken, { optional: true });
   private readonly rights = inject(EventRightsService);
   protected readonly labels = this.rights.allLabels;
   private readonly isBookWhole = toSignal(this.book.full2022AddressBookReady);
@@ -327,15 +327,18 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await sheet.present();
   }
 
-  protected async onCancel(): Promise<void> {
+  protected override async mayLeave(): Promise<boolean> {
     // Other screens show the new counts.
     if (this.register.changes) for (const id of this.register.ids()) void this.events.getInviteData(id, true);
     await this.assignsTickets();
-    if (this.inOverlay) await this.close();
-    else
-      await this.navigation.navigateBack(
-        `/app/events/open${this.isMobile ? '' : '-md'}/${this.eventFixtureId()}`,
-      );
+    return true;
+  }
+
+  protected async goBack(): Promise<void> {
+    await this.mayLeave();
+    await this.navigation.navigateBack(
+      `/app/events/open${this.isMobile ? '' : '-md'}/${this.eventFixtureId()}`,
+    );
   }
 
   /** What was paid for the place, and why less: "£3.00 Junior". */

@@ -25,6 +25,7 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
@@ -73,6 +74,7 @@ type Missing = 'opponent' | 'title' | 'teams';
   selector: 'app-edit-event',
   imports: [
     ionic,
+    ModalHeadComponent,
     DateTimePipe,
     EventCardComponent,
     EventRowComponent,
@@ -454,10 +456,6 @@ export class EditEventComponent extends ModalScreen<void> {
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values: { value: string } }>();
     if (role === 'update') this.change({ platformData: { ...platformData, fixtureId: data?.values.value } });
-  }
-
-  protected async onCancel(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
   }
 
   protected override async mayLeave(): Promise<boolean> {

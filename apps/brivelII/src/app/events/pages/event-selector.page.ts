@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { type EventPurpose, isFitting } from '@app/payments/invoices/data/quick-entries';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -19,15 +19,9 @@ import { EventFixtureService } from '../data/event-fixture.service';
 /** For which event of a team somebody is charged, or a report is written. */
 @Component({
   selector: 'app-event-selector',
-  imports: [ionic, EventCardComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, EventCardComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <app-standard-header [backButton]="true" [title]="'quickLinks.selectEvent' | translate">
-        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-          <ion-icon slot="icon-only" name="close" />
-        </ion-button>
-      </app-standard-header>
-    </ion-header>
+    <app-modal-head [title]="'quickLinks.selectEvent' | translate" />
     <ion-content>
       <section>
         @for (event of recentEvents(); track event.eventFixtureId) {

@@ -2,10 +2,11 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -29,11 +30,11 @@ const heardOf = {
 /** When people are reminded, until when they may answer, which answers managers hear of, and who sees what. */
 @Component({
   selector: 'app-event-settings',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './event-settings.page.html',
   styleUrl: './event-settings.page.css',
 })
-export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> {
+export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly language = inject(LanguageService);
   private readonly explanations = inject(MoreInfoService);
@@ -42,7 +43,7 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
   readonly event = input.required<EventFixture>();
 
   protected readonly edited = linkedSignal<EventFixture>(() => withOptions(this.event()));
-  protected readonly eventChanges = signal(false);
+  protected readonly hasChanges = signal(false);
   protected readonly enableDeadline = linkedSignal(() => deadlineOf(this.event()) !== undefined);
   protected readonly deadline = linkedSignal(() => deadlineOf(this.event()) ?? { count: 1, unit: day });
   protected readonly units = [
@@ -67,7 +68,7 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
   }
 
   protected change(fields: Partial<EventFixture>): void {
-    this.eventChanges.set(true);
+    this.hasChanges.set(true);
     this.edited.update((event) => ({ ...event, ...fields }));
   }
 
@@ -112,6 +113,6 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
   private applyDeadline(): void {
     const availabilityDeadline = this.enableDeadline() ? toDeadline(this.deadline()) : -1;
     if (availabilityDeadline !== undefined) this.respond({ availabilityDeadline });
-    this.eventChanges.set(true);
+    this.hasChanges.set(true);
   }
 }

@@ -28,6 +28,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import '@app/shared/icons';
@@ -41,7 +42,6 @@ import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -77,6 +77,7 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
   selector: 'app-manage-event',
   imports: [
     ionic,
+    ModalHeadComponent,
     AttendanceSummaryComponent,
     ClubCrestComponent,
     EventCardComponent,
@@ -119,7 +120,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly router = inject(Router);
   private readonly rights = inject(RightsService);
   protected readonly stack = inject(IonNav, { optional: true });
-  protected readonly inOverlay = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   /** From the address, or from who opens the page over others. */
@@ -570,7 +570,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       await this.stack?.pop();
       return;
     }
-    if (this.inOverlay) return this.close();
     const before = this.router.url;
     // The event lies in the same calendar.
     await this.navigation.navigateBack(before.replace(/\/details(?=(-md)?\/)/, '/open'));

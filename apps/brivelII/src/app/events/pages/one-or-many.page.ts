@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -16,9 +16,9 @@ const importPage = { appPath: '/app/manage/fixtures' };
 /** Asks whether a team gets one new match, or many. */
 @Component({
   selector: 'app-one-or-many',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header titleString="oneOrMany" [swipeClose]="false" />
+    <app-modal-head [title]="'Vimbly.builder.components.headings.oneOrMany' | translate" />
     <div class="choices">
       <p class="soft">{{ theTeam().name }}</p>
       <ion-list>

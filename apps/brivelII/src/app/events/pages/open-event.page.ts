@@ -43,7 +43,6 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
-import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -127,7 +126,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly router = inject(Router);
   private readonly route = inject(ActivatedRoute);
   protected readonly stack = inject(IonNav, { optional: true });
-  protected readonly inOverlay = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isBeside = !this.inOverlay && !!besideWhat(this.router.url);
 

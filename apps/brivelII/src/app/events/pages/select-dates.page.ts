@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -24,7 +25,7 @@ const EARLIER = 3;
 /** A calendar from which one day is chosen, or many. */
 @Component({
   selector: 'app-select-dates',
-  imports: [ionic, DateTimePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   templateUrl: './select-dates.page.html',
   styleUrl: './select-dates.page.css',
 })

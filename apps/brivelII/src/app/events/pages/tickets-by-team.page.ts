@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -14,29 +15,13 @@ import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../d
 /** Who of an event's teams has a ticket: the teams, and of one of them its people. */
 @Component({
   selector: 'app-tickets-by-team',
-  imports: [ionic, MoneyPipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        @if (group()) {
-          <ion-buttons slot="start">
-            <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="selected.set(-1)">
-              <ion-icon slot="icon-only" name="chevron-back" />
-            </ion-button>
-          </ion-buttons>
-        }
-        <ion-title>
-          <h1 class="clip">
-            {{ group() ? name(group()!) : ('teamPayments.review.byTeam' | translate) }}
-          </h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      [title]="group() ? name(group()!) : ('teamPayments.review.byTeam' | translate)"
+      [hasBack]="!!group()"
+      (back)="selected.set(-1)"
+    />
     <ion-content>
       <div class="card list">
         <table class="grid">

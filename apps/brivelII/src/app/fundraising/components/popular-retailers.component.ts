@@ -1,4 +1,5 @@
 import { Component, output } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -8,20 +9,13 @@ import { RetailerTilesComponent } from './retailer-tiles.component';
 /** All shops that the rewards name, as a modal or in a pane beside others. */
 @Component({
   selector: 'app-popular-retailers',
-  imports: [ionic, RetailerTilesComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, RetailerTilesComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
-            <ion-icon slot="icon-only" name="chevron-back" />
-          </ion-button>
-        </ion-buttons>
-        <ion-title>
-          <h1>{{ 'rewards.popular' | translate }}</h1>
-        </ion-title>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      [title]="'rewards.popular' | translate"
+      [hasBack]="!inOverlay"
+      (back)="backEvent.emit()"
+    />
     <ion-content>
       <p>{{ 'rewards.discounts' | translate }}</p>
       <app-retailer-tiles />
@@ -33,10 +27,5 @@ export class PopularRetailersComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-  }
-
-  protected async back(): Promise<void> {
-    this.backEvent.emit();
-    await this.close();
   }
 }

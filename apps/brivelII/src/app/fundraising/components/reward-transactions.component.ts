@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, inject, input, output, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -18,7 +19,7 @@ const PAGE = 30;
 /** What the member bought for the club: the last of it on the rewards' page, all of it in a modal. */
 @Component({
   selector: 'app-transactions',
-  imports: [ionic, DateTimePipe, NgTemplateOutlet, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, NgTemplateOutlet, SafePipe, TranslatePipe],
   templateUrl: './reward-transactions.component.html',
   styleUrl: './reward-transactions.component.css',
 })
@@ -55,9 +56,5 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
   protected showMore({ target }: InfiniteScrollCustomEvent): void {
     this.limit.update((limit) => limit + PAGE);
     void target.complete();
-  }
-
-  protected async back(): Promise<void> {
-    await this.close();
   }
 }

@@ -1,5 +1,6 @@
 import { Component, input, output } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,21 +14,10 @@ const LARGE = 100;
 /** How far the money of one month is. */
 @Component({
   selector: 'app-payout-details',
-  imports: [ionic, DateTimePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   template: `
     @let month = payMonth();
-    <ion-header>
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button [attr.aria-label]="'Back' | translate" (click)="leave()">
-            <ion-icon slot="icon-only" name="chevron-back" />
-          </ion-button>
-        </ion-buttons>
-        <ion-title>
-          <h1>{{ month.month }}</h1>
-        </ion-title>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="month.month" [hasBack]="!inOverlay" (back)="back.emit()" />
     <ion-content>
       @switch (payOutStatus()) {
         @case ('pending') {
@@ -92,10 +82,5 @@ export class RewardsPayoutDetailsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-  }
-
-  protected async leave(): Promise<void> {
-    this.back.emit();
-    await this.close();
   }
 }

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { RouterLink } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -16,7 +17,7 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
 /** The club's money month by month: on its way, there, and that of the lottery. */
 @Component({
   selector: 'brivel-payout',
-  imports: [ionic, RewardsPayoutDetailsComponent, RouterLink, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, RewardsPayoutDetailsComponent, RouterLink, TranslatePipe],
   template: `
     @if (payoutMonthDetails(); as month) {
       <app-payout-details
@@ -27,26 +28,15 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
       />
     } @else {
       @if (showHeader()) {
-        <ion-header>
-          <ion-toolbar>
-            @if (isMobile) {
-              <ion-buttons slot="start">
-                <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
-                  <ion-icon slot="icon-only" name="chevron-back" />
-                </ion-button>
-              </ion-buttons>
-            } @else {
-              <ion-buttons slot="end">
-                <ion-button routerLink="/app/manage" [attr.aria-label]="'clubTools.title' | translate">
-                  <ion-icon slot="icon-only" name="shield-outline" />
-                </ion-button>
-              </ion-buttons>
-            }
-            <ion-title>
-              <h1>{{ 'rewardsAdmin.payouts.title' | translate }}</h1>
-            </ion-title>
-          </ion-toolbar>
-        </ion-header>
+        <app-modal-head [title]="'rewardsAdmin.payouts.title' | translate">
+          @if (!isMobile) {
+            <ion-buttons slot="end">
+              <ion-button routerLink="/app/manage" [attr.aria-label]="'clubTools.title' | translate">
+                <ion-icon slot="icon-only" name="shield-outline" />
+              </ion-button>
+            </ion-buttons>
+          }
+        </app-modal-head>
       }
       <ion-content>
         <ion-segment [value]="selectedSegment()" (ionChange)="segmentChanged($event.detail.value)">
@@ -167,9 +157,5 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
     else if (payMonth) {
       await this.modals.open(payoutDetails, { payOutStatus, payMonth }, { mode: 'ios', canDismiss: true });
     }
-  }
-
-  protected async back(): Promise<void> {
-    await this.close();
   }
 }

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -25,19 +26,13 @@ import { rewardsPromptModal } from '../fundraising.screens';
 /** Who raises money for the club, and who could: these can be asked to. */
 @Component({
   selector: 'app-brivel-users',
-  imports: [ionic, DateTimePipe, ScrollingModule, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, ScrollingModule, TranslatePipe, UserImageComponent],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
-            <ion-icon slot="icon-only" name="chevron-back" />
-          </ion-button>
-        </ion-buttons>
-        <ion-title>
-          <h1>{{ 'rewardsAdmin.users.' + segment() | translate }}</h1>
-        </ion-title>
-      </ion-toolbar>
+    <app-modal-head
+      [title]="'rewardsAdmin.users.' + segment() | translate"
+      [hasBack]="!inOverlay"
+      (back)="backEvent.emit()"
+    >
       @if (!isMobile) {
         <ion-toolbar>
           <ion-segment scrollable [value]="segment()" (ionChange)="segmentChanged($event.detail.value)">
@@ -49,7 +44,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
           </ion-segment>
         </ion-toolbar>
       }
-    </ion-header>
+    </app-modal-head>
     @if (canSelect()) {
       <div class="bar">
         <span class="soft">{{ 'rewardsAdmin.users.explain' | translate }}</span>
@@ -226,10 +221,5 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   protected async sendNotication(): Promise<void> {
     const inputs = { promptIds: this.promptIds(), currentClub: this.currentClub() };
     await this.modals.open(rewardsPromptModal, inputs, { mode: 'ios', canDismiss: true });
-  }
-
-  protected async back(): Promise<void> {
-    this.backEvent.emit();
-    await this.close();
   }
 }

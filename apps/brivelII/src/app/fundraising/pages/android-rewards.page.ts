@@ -1,4 +1,5 @@
 import { Component } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -6,15 +7,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Shows how the rewards are switched on, before Android's own settings open. */
 @Component({
   selector: 'app-android-rewards-activate-info',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1>{{ 'rewards.android.title' | translate }}</h1>
-        </ion-title>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'rewards.android.title' | translate" />
     <ion-content>
       <video
         controls
@@ -41,9 +36,6 @@ import { TranslatePipe } from '@ngx-translate/core';
     </ion-footer>
   `,
   styles: `
-    h1 {
-      white-space: normal;
-    }
     video {
       display: block;
       margin-inline: auto;

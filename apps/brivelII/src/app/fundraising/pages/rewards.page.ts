@@ -6,6 +6,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -13,7 +14,6 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { RewardsUser } from '@common/wire/fundraising';
-import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { Platform } from '@ionic/angular/platform';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -34,6 +34,7 @@ import { androidRewards, popularRetailers } from '../fundraising.screens';
   selector: 'app-rewards',
   imports: [
     ionic,
+    ModalHeadComponent,
     FundsCardComponent,
     NgTemplateOutlet,
     RetailerTilesComponent,
@@ -60,7 +61,6 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   /** A link brought the member back from the partner, who may still have to tell the server. */
   readonly fromActivate = input(false);
 
-  protected readonly inModal = !!inject(IonModalToken, { optional: true });
   protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
   protected readonly learnMore = Environment.rewards.learnMore;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });

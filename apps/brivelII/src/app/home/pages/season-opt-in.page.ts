@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -14,7 +15,7 @@ import { answerFields, answerGiven, type OptIn } from '../data/season-opt-in';
 /** Asks a person, for themselves and their dependants, who is a member this season. */
 @Component({
   selector: 'app-season-opt-in-modal',
-  imports: [ionic, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './season-opt-in.page.html',
   styleUrl: './season-opt-in.page.css',
 })

@@ -6,6 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -24,6 +25,7 @@ type Side = 'team1' | 'team2';
   selector: 'app-team-migration',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
@@ -137,8 +139,12 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
   });
 
-  protected async backClicked(): Promise<void> {
-    if (!this.doMove.running()) await this.close({ changes: this.changes });
+  protected override mayLeave(): boolean {
+    return !this.doMove.running();
+  }
+
+  protected override leftWith(): { changes: number } {
+    return { changes: this.changes };
   }
 
   /** Guardians stay as long as another of their children does. Answers with those who couldn't be moved. */

@@ -14,6 +14,7 @@ import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -28,7 +29,7 @@ import { contactDetail } from '../member.screens';
 /** Puts members on teams: one with their children, those who were given, or all who joined and are on none yet. */
 @Component({
   selector: 'app-allocate-user',
-  imports: [ionic, MemberCardComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, MemberCardComponent, TranslatePipe],
   templateUrl: './allocate-user.page.html',
   styleUrl: './allocate-user.page.css',
 })
@@ -118,9 +119,5 @@ export class AllocateUserComponent extends ModalScreen<void> {
   protected slideTo(index: number): void {
     const slides = this.slides()?.nativeElement;
     slides?.scrollTo({ left: index * slides.clientWidth, behavior: 'smooth' });
-  }
-
-  protected finished(): void {
-    void this.close();
   }
 }

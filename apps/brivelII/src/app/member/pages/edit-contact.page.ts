@@ -10,6 +10,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { countryIn } from '@app/shared/data/country-names';
@@ -39,6 +40,7 @@ const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSum
   selector: 'app-edit-contact',
   imports: [
     ionic,
+    ModalHeadComponent,
     DateInputComponent,
     PhoneInputComponent,
     ReactiveFormsModule,

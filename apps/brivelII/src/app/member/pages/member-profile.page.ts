@@ -6,6 +6,7 @@ import {
 } from '@app/members-center/data/waiting-decision.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
@@ -31,6 +32,7 @@ type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
   selector: 'app-member-profile',
   imports: [
     ionic,
+    ModalHeadComponent,
     DateTimePipe,
     DragScrollDirective,
     MemberDataComponent,

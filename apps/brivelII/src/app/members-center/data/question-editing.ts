@@ -271,7 +271,7 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     return !this.unsavedChanges() || this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`);
   }
 
-  async onCancel(): Promise<void> {
-    if (await this.mayLeave()) await this.close(this.changesCount ? 'changes' : 'cancel');
+  protected override leftWith(): 'changes' | 'cancel' {
+    return this.changesCount ? 'changes' : 'cancel';
   }
 }

@@ -10,6 +10,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -29,7 +30,16 @@ type List = 'main' | 'privacy';
 /** The questions of a club with the earlier form, and below them what it says about people's data. */
 @Component({
   selector: 'app-classic-reg-options',
-  imports: [ionic, CdkDrag, CdkDragHandle, CdkDragPreview, CdkDropList, SafePipe, TranslatePipe],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    CdkDrag,
+    CdkDragHandle,
+    CdkDragPreview,
+    CdkDropList,
+    SafePipe,
+    TranslatePipe,
+  ],
   templateUrl: './classic-reg-options.page.html',
   styleUrl: './reg-options-list.page.css',
 })
@@ -82,10 +92,6 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
       ...(contactLabelIds?.length ? [text('marks.sections')] : []),
     ];
     return `${index + 1}: ${marks.join(' · ')}`;
-  }
-
-  protected async onCancel(): Promise<void> {
-    await this.close();
   }
 
   protected toggleMakeLive(list: List): void {

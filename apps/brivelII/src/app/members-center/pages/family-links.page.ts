@@ -6,7 +6,6 @@ import {
   type ElementRef,
   inject,
   input,
-  resource,
   signal,
   viewChild,
 } from '@angular/core';
@@ -14,6 +13,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -39,7 +39,7 @@ interface FamilyLink {
 /** A member between those who answer for them and those for whom they answer. */
 @Component({
   selector: 'app-family-links',
-  imports: [ionic, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './family-links.page.html',
   styleUrl: './family-links.page.css',
 })
@@ -67,7 +67,6 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   protected readonly contact = computed(() => this.byId().get(this.userAccountId()));
   protected readonly guardians = computed(() => this.linksOf('guardian'));
   protected readonly dependants = computed(() => this.linksOf('dependant'));
-  protected readonly canGoBack = resource({ loader: async () => !!(await this.stack?.canGoBack()) });
 
   private readonly family = viewChild<ElementRef<HTMLElement>>('family');
   private readonly own = viewChild<ElementRef<HTMLElement>>('own');
@@ -84,10 +83,6 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       this.drawLines();
     });
     inject(DestroyRef).onDestroy(() => resizes.disconnect());
-  }
-
-  protected async back(): Promise<void> {
-    await this.stack?.pop();
   }
 
   protected async open({ userAccountId }: Contact): Promise<void> {

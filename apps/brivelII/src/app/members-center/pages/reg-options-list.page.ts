@@ -13,7 +13,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -31,7 +31,7 @@ import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 /** The club's questions and privacy notices, in the order in which members get them. */
 @Component({
   selector: 'app-reg-options-list',
-  imports: [ionic, CdkDrag, CdkDragHandle, CdkDragPreview, CdkDropList, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, CdkDrag, CdkDragHandle, CdkDragPreview, CdkDropList, TranslatePipe],
   templateUrl: './reg-options-list.page.html',
   styleUrl: './reg-options-list.page.css',
 })

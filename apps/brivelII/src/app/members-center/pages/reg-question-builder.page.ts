@@ -1,4 +1,5 @@
 import { Component, computed, input } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -9,27 +10,17 @@ import { QuestionEditing } from '../data/question-editing';
 /** One question of the earlier form, below a look at it as members get it. */
 @Component({
   selector: 'app-reg-question-builder',
-  imports: [ionic, QuestionFieldsComponent, RegQuestionComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, QuestionFieldsComponent, RegQuestionComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button fill="clear" (click)="onCancel()">
-            <ion-icon slot="start" name="chevron-back" />{{ 'Back' | translate }}
-          </ion-button>
+    <app-modal-head [title]="'regForms.' + title() | translate">
+      @if (showSave()) {
+        <ion-buttons slot="end">
+          <ion-button [disabled]="!unsavedChanges() || !isReady() || save.running()" (click)="save.run()">{{
+            'Save' | translate
+          }}</ion-button>
         </ion-buttons>
-        <ion-title
-          ><h1 class="clip">{{ 'regForms.' + title() | translate }}</h1></ion-title
-        >
-        @if (showSave()) {
-          <ion-buttons slot="end">
-            <ion-button [disabled]="!unsavedChanges() || !isReady() || save.running()" (click)="save.run()">{{
-              'Save' | translate
-            }}</ion-button>
-          </ion-buttons>
-        }
-      </ion-toolbar>
-    </ion-header>
+      }
+    </app-modal-head>
     <ion-content>
       <h2 class="head">{{ 'regForms.previewIt' | translate }}</h2>
       <app-reg-question class="card" [question]="shown()" [currentClub]="currentClub()" />

@@ -1,4 +1,5 @@
 import { Component } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -8,7 +9,7 @@ import { QuestionEditing } from '../data/question-editing';
 /** One question that the club asks, with a look at it as members get it. */
 @Component({
   selector: 'app-reg-question-editor',
-  imports: [ionic, QuestionFieldsComponent, RegQuestionComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, QuestionFieldsComponent, RegQuestionComponent, TranslatePipe],
   templateUrl: './reg-question-editor.page.html',
   styleUrl: './reg-question-editor.page.css',
 })

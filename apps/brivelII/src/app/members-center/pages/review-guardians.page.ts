@@ -6,7 +6,7 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -43,7 +43,7 @@ interface Row {
 /** Guardians who are not where their children are, and children without one. */
 @Component({
   selector: 'app-review-guardians',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './review-guardians.page.html',
   styles: `
     .entry {

@@ -17,6 +17,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -60,6 +61,7 @@ type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
   selector: 'app-feed-post-detail',
   imports: [
     ionic,
+    ModalHeadComponent,
     CommentInputBoxComponent,
     CommentListComponent,
     GalleryOverlayComponent,

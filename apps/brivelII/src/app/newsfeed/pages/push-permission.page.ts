@@ -2,6 +2,7 @@ import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -11,20 +12,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Why notifications are worth it, before the device asks. Answers true when the person wants them. */
 @Component({
   selector: 'app-push-permission-prompt',
-  imports: [ionic, ClubCrestComponent, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1>{{ (inApp() ? 'pushExplained.title' : 'pushExplained.desktop') | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button [attr.aria-label]="'pushExplained.later' | translate" (click)="continue()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="(inApp() ? 'pushExplained.title' : 'pushExplained.desktop') | translate" />
     <ion-content>
       <div class="picture">
         <app-club-crest [club]="club()" />
@@ -77,9 +67,5 @@ export class PushPermissionPromptComponent extends ModalScreen<true> {
 
   protected async doNotifications(): Promise<void> {
     await this.close(true);
-  }
-
-  protected async continue(): Promise<void> {
-    await this.close();
   }
 }

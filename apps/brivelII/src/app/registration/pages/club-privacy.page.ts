@@ -2,6 +2,7 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { outsideAddress } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { linkText } from '@app/shared/data/link-text';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
@@ -19,7 +20,7 @@ import { ClubRegisterService } from '../data/club-register.service';
 /** What the club says about people's data, before they tell it any; and to members, over other pages, when it changed. */
 @Component({
   selector: 'app-privacy',
-  imports: [ionic, ClubCrestComponent, SafePipe, TranslatePipe, WearsClubDirective],
+  imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe, WearsClubDirective],
   templateUrl: './club-privacy.page.html',
   styleUrl: './club-privacy.page.css',
 })

@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -10,17 +11,9 @@ import { ClubRegisterService } from '../data/club-register.service';
 /** Is the person who registers a guardian? */
 @Component({
   selector: 'app-guardian-question-modal',
-  imports: [ionic, ClubCrestComponent, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button [attr.aria-label]="'Back' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="chevron-back" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head />
     <ion-content>
       @if (voucher) {
         <app-club-crest [club]="voucher" />

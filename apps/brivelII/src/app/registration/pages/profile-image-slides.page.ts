@@ -2,6 +2,7 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import type { Person } from '@app/shared/data/person';
@@ -13,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Adds portraits to the people of a family, one after the other. Each is saved as soon as it is cut. */
 @Component({
   selector: 'app-profile-image-slides',
-  imports: [ionic, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './profile-image-slides.page.html',
   styleUrl: './profile-image-slides.page.css',
 })
@@ -47,6 +48,10 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
 
   protected async done(): Promise<void> {
     await this.close(this.people());
+  }
+
+  protected override leftWith(): Person[] {
+    return this.people();
   }
 
   protected async getImage(fileInput: HTMLInputElement, person: Person): Promise<void> {

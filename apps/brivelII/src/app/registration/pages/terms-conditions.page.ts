@@ -1,5 +1,6 @@
 import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -11,20 +12,9 @@ import { ClubEntranceService } from '../data/club-entrance.service';
 /** The terms on which the product is used. */
 @Component({
   selector: 'app-terms-conditions',
-  imports: [ionic, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title
-          ><h1>{{ 'titles.tNc' | translate }}</h1></ion-title
-        >
-        <ion-buttons slot="end">
-          <ion-button [attr.aria-label]="'Close' | translate" (click)="onCancel()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'titles.tNc' | translate" />
     <ion-content>
       @if (gotContent(); as terms) {
         <div class="terms" [innerHTML]="terms | safe: 'html'"></div>
@@ -37,9 +27,7 @@ import { ClubEntranceService } from '../data/club-entrance.service';
     <ion-footer>
       <ion-toolbar>
         @if (noContinue()) {
-          <ion-button expand="block" fill="outline" (click)="onCancel()">{{
-            'Close' | translate
-          }}</ion-button>
+          <ion-button expand="block" fill="outline" (click)="close()">{{ 'Close' | translate }}</ion-button>
         } @else {
           <ion-button expand="block" [disabled]="!gotContent()" (click)="continue()">
             {{ 'registration.agree.agree' | translate }}
@@ -66,10 +54,6 @@ export class TermsConditionsComponent extends ModalScreen<'agree'> {
 
   constructor() {
     super();
-  }
-
-  protected async onCancel(): Promise<void> {
-    await this.close();
   }
 
   protected async continue(): Promise<void> {

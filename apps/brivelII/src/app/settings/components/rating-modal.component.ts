@@ -5,6 +5,7 @@ import { ChatService } from '@app/chats/data/chat.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -17,7 +18,7 @@ const stores = { android: 'the Play Store', ios: 'the App Store', web: 'Trustpil
 /** One to five stars. Five lead to a public review, fewer to a word with the product's support. */
 @Component({
   selector: 'app-rating-modal',
-  imports: [ionic, ReactiveFormsModule, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ReactiveFormsModule, TranslatePipe],
   templateUrl: './rating-modal.component.html',
   styleUrl: './rating-modal.component.css',
 })

@@ -14,7 +14,7 @@ import { BrandingService } from '@app/platform/data/branding.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -33,11 +33,11 @@ type Section = 'colours' | 'logo' | 'cover';
   selector: 'app-app-branding',
   imports: [
     ionic,
+    ModalHeadComponent,
     BrandingColoursComponent,
     LogoOptionsComponent,
     MobileHeaderComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './app-branding.page.html',
   styleUrl: './app-branding.page.css',

@@ -10,6 +10,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { CameraPreviewService } from '@app/platform/data/camera-preview.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -28,7 +29,7 @@ const targets: { key: BrandColour; label: string }[] = [
 /** Reads the colour under a mark in the camera's picture, many times a second. */
 @Component({
   selector: 'app-colour-scan-overlay',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './colour-scan.page.html',
   styleUrl: './colour-scan.page.css',
 })
@@ -94,10 +95,6 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   protected async toggleTorch(): Promise<void> {
     this.torchOn.set(!this.torchOn());
     await this.camera.setFlashMode(this.torchOn() ? 'torch' : 'off');
-  }
-
-  protected cancel(): void {
-    void this.close();
   }
 
   protected done(): void {

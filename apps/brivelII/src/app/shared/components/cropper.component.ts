@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, viewChild } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -15,7 +16,7 @@ import { CropSurfaceComponent } from './crop-surface.component';
 /** Cuts a picture that is at hand already, such as a club's logo. */
 @Component({
   selector: 'app-cropper',
-  imports: [ionic, CropSurfaceComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, CropSurfaceComponent, TranslatePipe],
   templateUrl: './cropper.component.html',
   styleUrl: './cropper.component.css',
   host: { '[class.waiting]': '!surface().isReady()' },

@@ -46,15 +46,16 @@ export class VimblyHeaderComponent {
 
   protected async close(): Promise<void> {
     if (this.unsavedChanges()) this.checkForClose.emit(true);
-    else await this.dismissTop();
+    // As a tap beside it: then the screen is asked.
+    else await this.dismissTop('backdrop');
   }
 
   protected async toggleHeight(): Promise<void> {
     (await this.modals.getTop())?.classList.toggle('fullHeight');
   }
 
-  private async dismissTop(): Promise<void> {
+  private async dismissTop(role?: string): Promise<void> {
     const top = (await this.modals.getTop()) ?? (await this.popovers.getTop());
-    await top?.dismiss();
+    await top?.dismiss(undefined, role);
   }
 }

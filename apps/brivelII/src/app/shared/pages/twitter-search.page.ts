@@ -1,4 +1,5 @@
 import { Component, input, signal } from '@angular/core';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TwitterProfile } from '@common/wire/session';
@@ -9,18 +10,14 @@ import type { ChosenProfile } from '../shared.screens';
 /** Lets an administrator say which of these profiles is the club's. */
 @Component({
   selector: 'app-twitter-search',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header class="ion-no-border">
-      <ion-toolbar>
-        <ion-title>
-          <h1>
-            <ion-icon name="logo-twitter" />
-            {{ 'manageClub.editClubDetails.twitterHandle' | translate }}
-          </h1>
-        </ion-title>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      ><h1>
+        <ion-icon name="logo-twitter" />
+        {{ 'manageClub.editClubDetails.twitterHandle' | translate }}
+      </h1></app-modal-head
+    >
     <ion-content>
       <section>
         <div class="head">

@@ -9,6 +9,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -34,6 +35,7 @@ const pickerWidth = 568;
   selector: 'app-complete-profile',
   imports: [
     ionic,
+    ModalHeadComponent,
     CountryInputComponent,
     DateInputComponent,
     NgTemplateOutlet,

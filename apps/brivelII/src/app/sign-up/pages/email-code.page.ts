@@ -1,7 +1,7 @@
 import { Component, inject, input, viewChild } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -12,7 +12,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 /** Takes the code from a mail, and tells whose it is without signing anybody in. */
 @Component({
   selector: 'app-email-code',
-  imports: [ionic, CodeBoxesComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, CodeBoxesComponent, TranslatePipe],
   templateUrl: './email-code.page.html',
   styleUrl: './typed-code.page.css',
 })

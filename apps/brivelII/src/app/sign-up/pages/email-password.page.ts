@@ -2,7 +2,7 @@ import { Component, inject, input, resource, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -14,7 +14,7 @@ import { emailCode, type PasswordProof, stays } from '../sign-up.screens';
 /** Asks for the password of an account. Most people have none, and get a code by mail. */
 @Component({
   selector: 'app-email-password',
-  imports: [ionic, FormsModule, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, FormsModule, TranslatePipe],
   templateUrl: './email-password.page.html',
   styleUrl: './typed-code.page.css',
 })

@@ -15,6 +15,7 @@ import { PhoneVerificationService } from '@app/platform/data/phone-verification.
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -37,7 +38,7 @@ const recaptchaPlace = 'user-check-recaptcha-container';
 /** Proves a phone number by the code that was sent to it. */
 @Component({
   selector: 'app-validate-sms',
-  imports: [ionic, CodeBoxesComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, CodeBoxesComponent, TranslatePipe],
   templateUrl: './validate-sms.page.html',
   styleUrl: './typed-code.page.css',
 })
@@ -116,10 +117,6 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   protected async correct(): Promise<void> {
     await this.close({ ...notValid, mistyped: true });
-  }
-
-  protected async onCancel(): Promise<void> {
-    await this.close();
   }
 
   /** Waits for the text message to be on its way, and asks what to do when it isn't. */

@@ -1,5 +1,6 @@
 import { Component, inject, input, viewChild } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,38 +14,24 @@ import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
 /** The season of a team, with the figures of its members. */
 @Component({
   selector: 'app-team-stats',
-  imports: [ionic, ContactLabelIconComponent, TeamStatsBoxComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TeamStatsBoxComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          @if (stack) {
-            <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="stack.pop()">
-              <ion-icon slot="icon-only" name="chevron-back" />
-            </ion-button>
-          }
-          <app-contact-label-icon [contactLabel]="contactLabel()" />
-        </ion-buttons>
-        <ion-title>
-          <h1 class="clip">{{ 'teamPage.stats.title' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button
-            fill="clear"
-            [disabled]="!box()?.season?.period()"
-            [attr.aria-label]="'teamPage.stats.options' | translate"
-            (click)="box()?.statsOptions($event)"
-          >
-            <ion-icon slot="icon-only" name="ellipsis-horizontal" />
-          </ion-button>
-          @if (!stack) {
-            <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-              <ion-icon slot="icon-only" name="close" />
-            </ion-button>
-          }
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      [title]="'teamPage.stats.title' | translate"
+      [hasBack]="inOverlay ? undefined : true"
+      (back)="stack?.pop()"
+    >
+      <app-contact-label-icon slot="start" [contactLabel]="contactLabel()" />
+      <ion-buttons slot="end">
+        <ion-button
+          fill="clear"
+          [disabled]="!box()?.season?.period()"
+          [attr.aria-label]="'teamPage.stats.options' | translate"
+          (click)="box()?.statsOptions($event)"
+        >
+          <ion-icon slot="icon-only" name="ellipsis-horizontal" />
+        </ion-button> </ion-buttons
+    ></app-modal-head>
     <ion-content>
       <app-team-stats-box fullStats [contactLabel]="contactLabel()" [startSeason]="season()" />
     </ion-content>

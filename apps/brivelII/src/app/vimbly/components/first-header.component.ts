@@ -1,5 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyService } from '../data/vimbly.service';
@@ -7,15 +7,15 @@ import { VimblyService } from '../data/vimbly.service';
 /** The top of a page of the first templates, which asks what people think of them. */
 @Component({
   selector: 'app-first-header',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header otherTitle="#Vimbly" [swipeClose]="false">
+    <app-modal-head title="#Vimbly">
       <ion-buttons slot="end">
         <ion-button fill="clear" (click)="feedback($event)">{{
           'Vimbly.builder.feedback' | translate
         }}</ion-button>
       </ion-buttons>
-    </app-vimbly-header>
+    </app-modal-head>
   `,
 })
 export class FirstHeaderComponent {

@@ -1,5 +1,5 @@
 import { Component, computed, ElementRef, inject, input, linkedSignal, viewChild } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -24,7 +24,7 @@ const LOUD = 10;
 /** Moves and scales a picture or film in the frame of a post. */
 @Component({
   selector: 'app-align-media',
-  imports: [ionic, NudgeComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, NudgeComponent, TranslatePipe],
   templateUrl: './align-media.page.html',
   styleUrl: './align-media.page.css',
 })

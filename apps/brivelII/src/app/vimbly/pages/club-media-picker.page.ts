@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import '@app/shared/icons';
@@ -14,9 +14,11 @@ import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
 /** Lets a person choose an item of the media library, or look after all of them. */
 @Component({
   selector: 'app-club-media-picker',
-  imports: [ionic, MediaLibraryComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, MediaLibraryComponent, TranslatePipe],
   template: `
-    <app-vimbly-header [titleString]="editMode() ? 'editMedia' : 'selectMedia'" [swipeClose]="false" />
+    <app-modal-head
+      [title]="'Vimbly.builder.components.headings.' + (editMode() ? 'editMedia' : 'selectMedia') | translate"
+    />
     <ion-content [scrollY]="false">
       <div class="page">
         @if (preview(); as item) {

@@ -12,7 +12,7 @@ import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -32,7 +32,7 @@ const STRIP_HEIGHT = 40;
 /** Paints over the parts of a picture or film that are not to be seen. Closes with the address of what was painted. */
 @Component({
   selector: 'app-club-media-edit-mask',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './edit-mask.page.html',
   styleUrl: './edit-mask.page.css',
 })

@@ -1,5 +1,5 @@
 import { Component } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -8,9 +8,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Presents the walk-on camera. Closes with "walkOn" when the person wants to use it. */
 @Component({
   selector: 'app-explain-vimbly-tools',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header titleString="tools" [swipeClose]="false" />
+    <app-modal-head [title]="'Vimbly.builder.components.headings.tools' | translate" />
     <ion-icon class="camera" name="body-outline" aria-hidden="true" />
     <h2>{{ 'Vimbly.home.walkonCam' | translate }}</h2>
     <p>{{ 'Vimbly.home.explainWalkOn' | translate }}</p>

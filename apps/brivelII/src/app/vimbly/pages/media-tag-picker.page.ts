@@ -24,7 +24,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -55,6 +55,7 @@ const atMostEvery = 1000;
   selector: 'app-media-tag-picker',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
@@ -64,7 +65,6 @@ const atMostEvery = 1000;
     ResourceTagComponent,
     TranslatePipe,
     UnpublishedComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './media-tag-picker.page.html',
   styleUrl: './media-tag-picker.page.css',

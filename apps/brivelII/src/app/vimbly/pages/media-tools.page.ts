@@ -10,7 +10,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { RequestError } from '@app/session/data/websocket.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isStored } from '@app/shared/data/media/media-uploads';
@@ -46,7 +46,7 @@ const CLIP = 12;
 /** One picture or video: uploads it, says whom it shows, cuts it out, steadies it, or takes it away. */
 @Component({
   selector: 'app-media-tools',
-  imports: [ionic, ResourceTagComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, ResourceTagComponent, TranslatePipe],
   templateUrl: './media-tools.page.html',
   styleUrl: './media-tools.page.css',
 })

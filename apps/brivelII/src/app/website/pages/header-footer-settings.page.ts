@@ -108,7 +108,7 @@ export class HeaderFooterSettingsPage {
   async canDeactivate(): Promise<boolean> {
     return (
       !this.hasChanges() ||
-      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+      this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave')
     );
   }
 

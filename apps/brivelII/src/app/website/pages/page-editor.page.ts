@@ -543,8 +543,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (saved === undefined) {
       const leaves = await this.alerts.confirm(
         'website.editor.notSaved',
-        'website.unsaved.more',
-        'website.unsaved.leave',
+        'shared.unsaved.more',
+        'shared.unsaved.leave',
       );
       if (!leaves) return false;
       this.draft.giveUp();

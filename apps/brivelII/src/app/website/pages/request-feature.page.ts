@@ -3,6 +3,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -17,7 +18,7 @@ import { PromoteService } from '../data/promote.service';
 /** Asks the webmaster to show an event or a page on the first page of the club's website. */
 @Component({
   selector: 'app-request-feature',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './request-feature.page.html',
   styles: `
     .empty ion-icon {
@@ -65,6 +66,10 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
 
   constructor() {
     super();
+  }
+
+  protected override leftWith(): boolean {
+    return this.success();
   }
 
   protected readonly send = new Task(async () => {

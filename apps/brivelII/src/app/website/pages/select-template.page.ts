@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -40,31 +41,13 @@ function specialTiles({ club, dravoVoucherId }: ClubRecord): typeof tiles {
 /** What kind of page it becomes, and what that kind needs to know. */
 @Component({
   selector: 'app-select-template',
-  imports: [ionic, ConfigureTemplateComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ConfigureTemplateComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <ion-toolbar>
-        @if (configureTemplate()) {
-          <ion-buttons slot="start">
-            <ion-button
-              fill="clear"
-              [attr.aria-label]="'Back' | translate"
-              (click)="configureTemplate.set(false)"
-            >
-              <ion-icon slot="icon-only" name="chevron-back" />
-            </ion-button>
-          </ion-buttons>
-        }
-        <ion-title>
-          <h1 class="clip">{{ 'website.template.choose' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      [title]="'website.template.choose' | translate"
+      [hasBack]="configureTemplate()"
+      (back)="configureTemplate.set(false)"
+    />
     <ion-content>
       @if (anchorText() || pageName()) {
         <p class="soft">{{ anchorText() && anchorText() + ' › ' }}{{ pageName() }}</p>

@@ -172,7 +172,7 @@ export class SiteSettingsPage implements OnDestroy {
     const wrong = this.siteContacts().find(({ error }) => error);
     if (!wrong) return true;
     const message = this.language.text(wrong.error, { piece: wrong.piece });
-    return this.alerts.confirm('website.settings.emailsUnsaved', message, 'website.unsaved.leave');
+    return this.alerts.confirm('website.settings.emailsUnsaved', message, 'shared.unsaved.leave');
   }
 
   ionViewWillLeave(): void {

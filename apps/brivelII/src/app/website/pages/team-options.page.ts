@@ -256,7 +256,7 @@ export class TeamOptionsPage {
   async canDeactivate(): Promise<boolean> {
     return (
       !this.hasChanges() ||
-      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+      this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave')
     );
   }
 

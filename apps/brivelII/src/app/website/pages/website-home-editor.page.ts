@@ -268,7 +268,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
       await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
       const isLeft =
         (!this.hasChanges() && !this.hasSSChange()) ||
-        (await this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave'));
+        (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
       if (!isLeft) return;
       this.isOver = true;
     }

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { KnownComponent } from '@app/shared/components/known.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -15,25 +16,9 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
 /** The second step: to which account the monthly payments go. */
 @Component({
   selector: 'app-auto-pay-account-choice',
-  imports: [ionic, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
   template: `
-    <ion-header class="ion-no-border">
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="back()">
-            <ion-icon slot="icon-only" name="chevron-back" />
-          </ion-button>
-        </ion-buttons>
-        <ion-title>
-          <h1>{{ 'autoPay.setUp.title' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'autoPay.setUp.title' | translate" />
     <ion-content>
       <p>{{ 'autoPay.setUp.account' | translate }}</p>
       @if (accounts.value(); as list) {
@@ -116,10 +101,6 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
     await this.nav.push(AutoPayProductsComponent, {
       ...{ currentClub: this.currentClub(), settings: this.settings(), selectedPaymentAccount },
     });
-  }
-
-  protected async back(): Promise<void> {
-    await this.nav.pop();
   }
 }
 

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { KnownComponent } from '@app/shared/components/known.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -17,25 +18,9 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
 /** The last step: which of the season's products are taken monthly. */
 @Component({
   selector: 'app-autopay-products',
-  imports: [ionic, KnownComponent, MoneyPipe, PaymentStringPipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, KnownComponent, MoneyPipe, PaymentStringPipe, TranslatePipe],
   template: `
-    <ion-header class="ion-no-border">
-      <ion-toolbar>
-        <ion-buttons slot="start">
-          <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="back()">
-            <ion-icon slot="icon-only" name="chevron-back" />
-          </ion-button>
-        </ion-buttons>
-        <ion-title>
-          <h1>{{ 'autoPay.setUp.title' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head [title]="'autoPay.setUp.title' | translate" />
     <ion-content>
       <p>{{ 'autoPay.setUp.productsText' | translate }}</p>
       @if (!products.value()) {
@@ -151,10 +136,6 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
     if (isChosen) next.add(id);
     else next.delete(id);
     this.selected.set(next);
-  }
-
-  protected async back(): Promise<void> {
-    await this.nav.pop();
   }
 
   private sorted(isAvailable: boolean): Product[] {

@@ -14,6 +14,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { countryIn } from '@app/shared/data/country-names';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
@@ -30,20 +31,13 @@ import { StripeAccountService } from '../data/stripe-account.service';
 /** Connects an account to which the club's card payments go. The provider asks for the rest on a page of its own. */
 @Component({
   selector: 'app-new-stripe-setup',
-  imports: [ionic, InvalidDirective, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, InvalidDirective, TranslatePipe],
   template: `
-    <ion-header class="ion-no-border">
-      <ion-toolbar>
-        <ion-title>
-          <h1>{{ 'manageClub.accounts.setupStripe.heading' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="onCancel()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
+    <app-modal-head
+      [title]="'manageClub.accounts.setupStripe.heading' | translate"
+      [hasBack]="!inOverlay"
+      (back)="end(false)"
+    />
     <ion-content>
       <p>{{ 'manageClub.accounts.setupStripe.intro' | translate }}</p>
       <ion-input
@@ -169,11 +163,7 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
     void this.toasts.presentToast('manageClub.accounts.setupStripe.notYet');
   }
 
-  protected async onCancel(): Promise<void> {
-    await this.end(false);
-  }
-
-  private async end(accountCreated: boolean): Promise<void> {
+  protected async end(accountCreated: boolean): Promise<void> {
     if (this.inModal() || this.onBoarding()) await this.close({ accountCreated });
     else await this.nav.navigateBack('/app/manage/accounts/manage');
   }

@@ -3,6 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -16,7 +17,14 @@ import { SavedCardsComponent } from '../components/saved-cards.component';
 /** The cards and bank accounts with which a member pays: one's own, or for administrators somebody else's. */
 @Component({
   selector: 'app-details',
-  imports: [ionic, MandatesComponent, SavedCardsComponent, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    MandatesComponent,
+    SavedCardsComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './payment-methods.page.html',
   styles: `
     .who {
@@ -58,8 +66,7 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
     super();
   }
 
-  protected async onCancel(): Promise<void> {
-    if (this.inModal()) await this.close();
-    else await this.nav.navigateBack('/app/payments');
+  protected async leave(): Promise<void> {
+    await this.nav.navigateBack('/app/payments');
   }
 }

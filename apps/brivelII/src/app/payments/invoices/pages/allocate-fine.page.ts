@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { chooseProductMembers } from '@app/chats/chats.screens';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -12,15 +12,9 @@ import { QuickLinksService } from '../data/quick-links.service';
 /** A fine for what happened at a match, or for anything else. */
 @Component({
   selector: 'app-allocate-fine',
-  imports: [ionic, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <app-standard-header [backButton]="true" [title]="'quickLinks.allocateFine.title' | translate">
-        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-          <ion-icon slot="icon-only" name="close" />
-        </ion-button>
-      </app-standard-header>
-    </ion-header>
+    <app-modal-head [title]="'quickLinks.allocateFine.title' | translate" />
     <ion-content>
       <ion-list>
         <ion-item button (click)="matchDay()">

@@ -9,8 +9,8 @@ import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
@@ -33,13 +33,13 @@ import { postponePaymentDate } from '../invoices.screens';
   selector: 'app-auto-pay-statement-review',
   imports: [
     ionic,
+    ModalHeadComponent,
     ContactInvoiceComponent,
     DateTimePipe,
     MoneyPipe,
     StatementHeadingPipe,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './auto-pay-statement-review.page.html',
   styleUrl: './auto-pay-statement-review.page.css',

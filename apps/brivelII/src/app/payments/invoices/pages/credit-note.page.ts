@@ -4,6 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -28,6 +29,7 @@ const SHORTEST_NOTE = 4;
   selector: 'app-credit-note',
   imports: [
     ionic,
+    ModalHeadComponent,
     AutoPayStatementsComponent,
     EventCardComponent,
     NumberInputComponent,
@@ -57,8 +59,6 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
   readonly currentUser = input.required<CurrentUser>();
   readonly event = input<EventFixture>();
   readonly fromAdmin = input<boolean>();
-  /** It lies over a member's page, which has the way out. */
-  readonly fromContact = input<boolean>();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels, {

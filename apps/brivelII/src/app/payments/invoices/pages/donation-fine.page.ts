@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -24,7 +25,7 @@ type Step = 'member' | 'product' | 'form';
 /** A fine for a member, or a donation to the club: of any amount, in up to three steps. */
 @Component({
   selector: 'app-donation-fine',
-  imports: [ionic, MoneyPipe, NumberInputComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, MoneyPipe, NumberInputComponent, TranslatePipe, UserImageComponent],
   templateUrl: './donation-fine.page.html',
   styleUrl: './donation-fine.page.css',
 })

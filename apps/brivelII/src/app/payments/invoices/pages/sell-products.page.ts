@@ -4,7 +4,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { KnownComponent } from '@app/shared/components/known.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen, ModalService, panel } from '@app/shared/modal.service';
@@ -21,19 +21,12 @@ import { QuickLinksService } from '../data/quick-links.service';
 /** Goods that are sold to members, or donations for which they are asked. */
 @Component({
   selector: 'app-sell-merchandise',
-  imports: [ionic, KnownComponent, NgComponentOutlet, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, KnownComponent, NgComponentOutlet, TranslatePipe],
   template: `
-    <ion-header>
-      <app-standard-header
-        [backButton]="!noBack()"
-        [neverBackButton]="!!noBack()"
-        [title]="'quickLinks.sell.' + kind() | translate"
-      >
-        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-          <ion-icon slot="icon-only" name="close" />
-        </ion-button>
-      </app-standard-header>
-    </ion-header>
+    <app-modal-head
+      [title]="'quickLinks.sell.' + kind() | translate"
+      [hasBack]="noBack() ? false : undefined"
+    />
     <ion-content>
       <section>
         <app-known [of]="products()" [none]="'quickLinks.sell.none.' + kind()" (again)="shelf.reload()" />

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,19 +18,9 @@ const FEW = 8;
 /** For which of their teams a manager wants to do something. */
 @Component({
   selector: 'app-team-chooser',
-  imports: [ionic, ContactLabelIconComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactLabelIconComponent, TranslatePipe],
   template: `
-    <ion-header>
-      <app-standard-header
-        [backButton]="showBack() !== false"
-        [neverBackButton]="showBack() === false"
-        [title]="'quickLinks.selectTeam' | translate"
-      >
-        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
-          <ion-icon slot="icon-only" name="close" />
-        </ion-button>
-      </app-standard-header>
-    </ion-header>
+    <app-modal-head [title]="'quickLinks.selectTeam' | translate" [hasBack]="showBack()" />
     <ion-content>
       @if (showSearch() && userTeams().length > few) {
         <ion-searchbar
