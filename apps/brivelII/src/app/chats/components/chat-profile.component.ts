@@ -1,4 +1,4 @@
-import { Component, inject, input, output, signal, type Type } from '@angular/core';
+import { Component, ElementRef, inject, input, output, signal, type Type } from '@angular/core';
 import { contactDetail } from '@app/member/member.screens';
 import { ionic } from '@app/shared/ionic';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
@@ -27,7 +27,16 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
       provide: IonModalToken,
       useFactory: () => {
         const pane = inject(ChatProfileComponent);
-        return { dismiss: () => Promise.resolve(pane.closed.emit()) };
+        const { nativeElement } =
+          inject<ElementRef<HTMLElement & Pick<HTMLIonModalElement, 'canDismiss'>>>(ElementRef);
+        return Object.assign(nativeElement, {
+          dismiss: async (data?: unknown, role?: string) => {
+            const { canDismiss } = nativeElement;
+            const isLeft = typeof canDismiss !== 'function' || (await canDismiss(data, role));
+            if (isLeft) pane.closed.emit();
+            return isLeft;
+          },
+        });
       },
     },
   ],

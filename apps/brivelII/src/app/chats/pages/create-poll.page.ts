@@ -1,13 +1,12 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { PollQuestion } from '@common/wire/chats';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -94,8 +93,7 @@ const SHORTEST_QUESTION = 3;
     }
   `,
 })
-export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestion }> {
-  private readonly alerts = inject(AlertsService);
+export class CreatePollComponent extends FormScreen<{ pollQuestion: PollQuestion }> {
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
@@ -119,12 +117,8 @@ export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestio
     super();
   }
 
-  protected override async mayLeave(): Promise<boolean> {
-    const isEmpty = !this.questionText().trim() && this.items().every(({ text }) => !text.trim());
-    return (
-      isEmpty || this.alerts.confirm('createPoll.discard', 'createPoll.discardMsg', 'createPoll.discardYes')
-    );
-  }
+  protected readonly hasChanges = () =>
+    !!this.questionText().trim() || this.items().some(({ text }) => !!text.trim());
 
   protected changeAnswer(id: number, text: string): void {
     this.items.update((items) => items.map((item) => (item.id === id ? { id, text } : item)));

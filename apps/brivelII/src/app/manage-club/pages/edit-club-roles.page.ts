@@ -1,12 +1,11 @@
 import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { rightsOf } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
@@ -21,8 +20,7 @@ import { SpecialRolesService } from '../data/special-roles.service';
   templateUrl: './edit-club-roles.page.html',
   styleUrl: './edit-club-roles.page.css',
 })
-export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
-  private readonly alerts = inject(AlertsService);
+export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly language = inject(LanguageService);
   private readonly roles = inject(SpecialRolesService);
@@ -38,7 +36,7 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
     return choiceOf(address?.clubAccesses ?? {}, !!voucherAdministrator);
   });
   protected readonly isWebmaster = linkedSignal(() => !!this.contact().address?.isWebmaster);
-  protected readonly changes = signal(false);
+  protected readonly hasChanges = signal(false);
   protected readonly isNew = computed(() => {
     const { address, voucherAdministrator } = this.contact();
     return !voucherAdministrator && !address?.clubAccesses && !address?.isWebmaster;
@@ -67,7 +65,7 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
     this.doneRoleOnce = true;
   }
 
-  protected hasChanges(change: Partial<ReturnType<typeof this.choice>>): void {
+  protected change(change: Partial<ReturnType<typeof this.choice>>): void {
     this.choice.update((choice) => ({ ...choice, ...change }));
     const { title, specialRole } = this.choice();
     if (!title && !this.doneRoleOnce && specialRole) {
@@ -75,12 +73,12 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
       const name = this.language.text(`clubTools.roles.refs.${specialRole}.title`);
       this.choice.update((choice) => ({ ...choice, title: name }));
     }
-    this.changes.set(true);
+    this.hasChanges.set(true);
   }
 
   protected toggle(extra: 'webmaster' | 'socialMedia', isOn: boolean): void {
     if (extra === 'webmaster') this.isWebmaster.set(isOn);
-    this.hasChanges(extra === 'socialMedia' ? { socialMedia: isOn } : {});
+    this.change(extra === 'socialMedia' ? { socialMedia: isOn } : {});
   }
 
   protected isOn(extra: 'webmaster' | 'socialMedia'): boolean {
@@ -92,13 +90,4 @@ export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
     const saved = await this.roles.saveChanges(this.contact(), choice, this.isWebmaster());
     if (saved) await this.close(saved);
   });
-
-  protected override async mayLeave(): Promise<boolean> {
-    if (!this.changes()) return true;
-    return this.alerts.confirm(
-      'clubTools.unsaved.header',
-      'clubTools.unsaved.message',
-      'clubTools.unsaved.yes',
-    );
-  }
 }

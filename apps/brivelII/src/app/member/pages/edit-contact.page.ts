@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { AddressBookService, type ProfileResult } from '@app/contacts/data/address-book.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -16,9 +15,10 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { countryIn } from '@app/shared/data/country-names';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { mailValidators } from '@app/shared/data/validators';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
@@ -50,8 +50,7 @@ const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSum
   templateUrl: './edit-contact.page.html',
   styleUrl: './edit-contact.page.css',
 })
-export class EditContactComponent extends ModalScreen<void> {
-  private readonly alerts = inject(AlertsService);
+export class EditContactComponent extends FormScreen<void> {
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -118,12 +117,7 @@ export class EditContactComponent extends ModalScreen<void> {
     inject(DestroyRef).onDestroy(() => void keyboard.showAccessoryBar(false));
   }
 
-  protected override async mayLeave(): Promise<boolean> {
-    return (
-      !this.theForm.dirty ||
-      this.alerts.confirm('editContact.unsaved', 'editContact.unsavedText', 'editContact.leave')
-    );
-  }
+  protected readonly hasChanges = () => this.theForm.dirty;
 
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
     await this.portraits.getImage(file, contact);

@@ -183,12 +183,8 @@ export class VimblyAddEditEventComponent
     await this.close({ modifications });
   }
 
-  protected async checkForClose(): Promise<void> {
-    if (await this.mayLeave()) await this.close();
-  }
-
   protected override async mayLeave(): Promise<boolean> {
-    if (!this.scoreHasChanged()) return true;
+    if (!this.scoreHasChanged() && !this.form.dirty) return true;
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',
