@@ -18,13 +18,13 @@ const SHORTEST_QUESTION = 3;
   selector: 'app-create-poll',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-modal-head cancels [title]="'createPoll.title' | translate"
-      ><ion-buttons slot="end">
+    <app-modal-head cancels [title]="'createPoll.title' | translate">
+      <ion-buttons slot="end">
         <ion-button fill="clear" class="send" [disabled]="!isReady()" (click)="saveQuestion()">
           {{ 'Send' | translate }}
         </ion-button>
-      </ion-buttons></app-modal-head
-    >
+      </ion-buttons>
+    </app-modal-head>
     <ion-content>
       <ion-textarea
         labelPlacement="stacked"

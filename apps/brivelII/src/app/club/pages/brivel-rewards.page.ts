@@ -9,9 +9,9 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-brivel-rewards-modal',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-modal-head
-      ><h1><img src="./assets/gfx/brivel-rewards.svg" alt="Brivel Rewards" height="28" /></h1
-    ></app-modal-head>
+    <app-modal-head>
+      <h1><img src="./assets/gfx/brivel-rewards.svg" alt="Brivel Rewards" height="28" /></h1>
+    </app-modal-head>
     <ion-content>
       <section>
         <h1>{{ 'brivelRewards.title' | translate }}</h1>

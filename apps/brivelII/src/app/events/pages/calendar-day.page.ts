@@ -14,13 +14,13 @@ import type { ShownCalendar } from '../data/shown-calendar';
   selector: 'app-calendar-day',
   imports: [ionic, ModalHeadComponent, DateTimePipe, EventItemComponent],
   template: `
-    <app-modal-head
-      ><h1 class="clip">
+    <app-modal-head>
+      <h1 class="clip">
         <strong>{{ date() | dateTime: 'toFormat' : 'dd' }}</strong>
         {{ date() | dateTime: 'toFormat' : 'cccc' }}
         <small>{{ date() | dateTime: 'toFormat' : "LLLL ''yy" }}</small>
-      </h1></app-modal-head
-    >
+      </h1>
+    </app-modal-head>
     <ion-content>
       <section>
         @for (event of events(); track event.eventFixtureId) {

@@ -12,12 +12,12 @@ import type { ChosenProfile } from '../shared.screens';
   selector: 'app-twitter-search',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-modal-head
-      ><h1>
+    <app-modal-head>
+      <h1>
         <ion-icon name="logo-twitter" />
         {{ 'manageClub.editClubDetails.twitterHandle' | translate }}
-      </h1></app-modal-head
-    >
+      </h1>
+    </app-modal-head>
     <ion-content>
       <section>
         <div class="head">

@@ -30,8 +30,9 @@ import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
           (click)="box()?.statsOptions($event)"
         >
           <ion-icon slot="icon-only" name="ellipsis-horizontal" />
-        </ion-button> </ion-buttons
-    ></app-modal-head>
+        </ion-button>
+      </ion-buttons>
+    </app-modal-head>
     <ion-content>
       <app-team-stats-box fullStats [contactLabel]="contactLabel()" [startSeason]="season()" />
     </ion-content>
