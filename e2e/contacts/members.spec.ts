@@ -48,7 +48,7 @@ test('a coach finds members, puts them on the team, changes a role and takes one
   await page.getByRole('button', { name: 'Add to Men’s 2nds' }).click();
   await expect(page.getByText('Only managers of this team or group')).toBeVisible();
   await page.locator('ion-toast').getByRole('button', { name: 'Ok', exact: true }).click();
-  await page.getByRole('button', { name: 'Done' }).click();
+  await page.locator('app-allocate-user').getByRole('button', { name: 'Close' }).click();
 
   await page.getByRole('button', { name: 'More about Wren Ito' }).click();
   await page.getByRole('button', { name: 'Remove' }).click();

@@ -35,7 +35,7 @@ import { turnBack } from '../data/way-out';
         <ng-content />
         <ion-title>
           @if (title(); as title) {
-            <h1 class="clip">{{ title }}</h1>
+            <h1 class="clip" [class.long]="title.length > 20">{{ title }}</h1>
           }
           <ng-content select="h1" />
         </ion-title>
@@ -49,6 +49,17 @@ import { turnBack } from '../data/way-out';
       </ion-toolbar>
       <ng-content select="ion-toolbar" />
     </ion-header>
+  `,
+  styles: `
+    @media (width < 568px) {
+      .long {
+        display: -webkit-box;
+        -webkit-box-orient: vertical;
+        -webkit-line-clamp: 2;
+        font: var(--kit-title);
+        white-space: normal;
+      }
+    }
   `,
 })
 export class ModalHeadComponent {
