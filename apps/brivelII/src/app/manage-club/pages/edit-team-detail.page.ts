@@ -109,6 +109,8 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const label = rows.find((row) => row.label.contactLabelId === this.id())?.label;
     return label || this.id() < 0 ? { ...(label ?? this.newLabel()), ...this.edits() } : undefined;
   });
+  /** Somebody else deleted it, or the address is an old one. */
+  protected readonly isGone = computed(() => !!this.rows()?.length && !this.viewContactLabel());
   /** A message was begun that still stands in its editor. */
   protected readonly isWriting = signal(false);
   protected readonly notChanged = computed(() => !Object.keys(this.edits()).length && !this.isWriting());
