@@ -11,6 +11,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
@@ -30,7 +31,14 @@ import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-cen
 /** The club's members in figures, and what can be done for them. It stands beside the table; a phone has it alone. */
 @Component({
   selector: 'app-member-center-right',
-  imports: [ionic, DateTimePipe, StandardHeaderComponent, TranslatePipe, UsageChartsComponent],
+  imports: [
+    ionic,
+    DateTimePipe,
+    NotLoadedComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UsageChartsComponent,
+  ],
   templateUrl: './members-center-side.page.html',
   styles: `
     section {
@@ -91,7 +99,9 @@ export class MembersCenterSidePage {
     params: stable(() => (this.mobile() ? undefined : this.currentClub().club || undefined)),
     loader: async () => {
       const all = await this.cps.getAllClubSeasons({ force: true });
-      return { all: all || [], latest: (await this.cps.getLatestClubSeason(true)) || undefined };
+      const latest = all && (await this.cps.getLatestClubSeason(true));
+      // A club whose seasons could not be had isn't one without any.
+      return all && latest !== false ? { all, latest: latest ?? undefined } : undefined;
     },
   });
   protected readonly latestSeason = computed(() => this.seasons.hasValue() && this.seasons.value().latest);

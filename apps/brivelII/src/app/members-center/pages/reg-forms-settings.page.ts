@@ -10,6 +10,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -45,7 +46,7 @@ const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequi
 /** How people join the club: what they are asked, whether they wait, and the mail that greets them. */
 @Component({
   selector: 'app-reg-forms-settings',
-  imports: [ionic, RichTextComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, NotLoadedComponent, RichTextComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './reg-forms-settings.page.html',
   styleUrl: './reg-forms-settings.page.css',
 })
@@ -78,7 +79,8 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   protected readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
 
-  private readonly clubRegistrationOptions = signal<RegistrationOption[] | undefined>(undefined);
+  /** False when they could not be had. */
+  private readonly clubRegistrationOptions = signal<RegistrationOption[] | false | undefined>(undefined);
   protected readonly counts = computed(() => {
     const known = this.clubRegistrationOptions();
     return known && countQuestions(known);
@@ -132,9 +134,9 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     );
   }
 
-  private async getClubQuestions(): Promise<void> {
+  protected async getClubQuestions(): Promise<void> {
     const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
-    if (options) this.clubRegistrationOptions.set(options);
+    this.clubRegistrationOptions.update((known) => options || known || false);
   }
 
   /** What all clubs are offered, for who makes the product. */
@@ -193,7 +195,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   protected async addQuestion(): Promise<void> {
     const inputs = { theRegOption: undefined, currentClub: this.currentClub() };
-    const clubRegistrationOptionsLength = this.counts()?.questionCount ?? 0;
+    const clubRegistrationOptionsLength = (this.counts() || undefined)?.questionCount ?? 0;
     const closed = this.usesNew()
       ? await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false })
       : await this.modals.open(

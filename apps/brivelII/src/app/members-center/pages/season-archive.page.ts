@@ -1,6 +1,7 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -11,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Ends a season and begins another that was prepared. Closes with "reload" once that is done. */
 @Component({
   selector: 'app-season-archive-dialog',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'seasonArchive.title' | translate" />
     <ion-content>
@@ -29,6 +30,8 @@ import { TranslatePipe } from '@ngx-translate/core';
         } @else if (copyProducts()) {
           <p>{{ 'seasonArchive.copied' | translate }}</p>
         }
+      } @else if (isMissing()) {
+        <app-not-loaded (again)="seasons.reload()" />
       } @else {
         <p>{{ 'seasonArchive.explain' | translate }}</p>
         @for (
@@ -97,6 +100,9 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   private readonly cps = inject(ClubProductsService);
 
   protected readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ force: true }) });
+  protected readonly isMissing = computed(
+    () => !this.seasons.isLoading() && !(this.seasons.hasValue() && this.seasons.value()),
+  );
   private readonly current = computed(() =>
     ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchived(season)),
   );
