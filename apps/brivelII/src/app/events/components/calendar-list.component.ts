@@ -19,6 +19,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateSuffixPipe } from '@app/platform/pipes/date-suffix.pipe';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { LongList } from '@app/shared/long-list';
+import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type CalendarRow, calendarRows, rowFrom } from '../data/calendar-rows';
@@ -74,6 +75,8 @@ export class CalendarListComponent {
   /** The event that is open beside the list. */
   readonly openId = input(0);
   readonly showMatchFees = input(false);
+  /** Whose calendar it is, when it is another member's: then their answers count. */
+  readonly person = input<Contact>();
   readonly isClubFixtures = input(false, { transform: booleanAttribute });
   /** Where the list stands at first. */
   readonly startsAt = input.required<number>();

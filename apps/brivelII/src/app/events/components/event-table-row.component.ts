@@ -8,6 +8,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
+import type { Contact } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -31,6 +32,8 @@ export class EventTableRowComponent {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
+  /** Whose answer is shown, unless it is the reader's own. */
+  readonly person = input<Contact>();
   /** Where events open; the id follows. */
   readonly path = input('');
   /** Whether another event is open there already. */
@@ -62,7 +65,13 @@ export class EventTableRowComponent {
   protected readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly shownTeams = computed(() => this.teams().slice(0, MOST_TEAMS));
   protected readonly moreTeams = computed(() => this.teams().length - this.shownTeams().length);
-  protected readonly answer = computed(() => this.event().eventUserStatus?.responseType ?? undefined);
+  protected readonly answer = computed(() => {
+    const [person, { eventUsersData, eventUserStatus }] = [this.person(), this.event()];
+    const place = person
+      ? eventUsersData?.data.find(({ userAccountId }) => userAccountId === person.userAccountId)
+      : eventUserStatus;
+    return place?.responseType ?? undefined;
+  });
   protected readonly marks = marks;
 
   protected open(tap: Event): void {

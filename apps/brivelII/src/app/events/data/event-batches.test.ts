@@ -1,10 +1,14 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { labelsOf } from '../../../../../server/src/contacts/records';
+import { directoryOf } from '../../../../../server/src/contacts/state';
 import { eventsOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
+import { World } from '../../../../../server/src/world';
 import { EventBatchesService } from './event-batches.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -37,4 +41,32 @@ it('hands back the dates that are still without an event when a series breaks of
     ({ title }) => title === series.title,
   );
   expect(made).toHaveLength(1);
+});
+
+it('counts what was saved when one of the events that go to a new season is refused', async () => {
+  const world = new World();
+  const manager = world.personNamed('Maëlle Kowalczyk');
+  world.membership('saltmarsh', manager.userAccountId)!.administrator = true;
+  const device = await signIn('Maëlle Kowalczyk', { world });
+  const label = (name: string) => labelsOf(world, 'saltmarsh').find((one) => one.name === name)!;
+  const [team, next] = [label('Women’s 2nds'), label('Women’s 1sts')];
+  const archived = { ...team, archiveSeasonId: 1, newSeasonId: next.contactLabelId };
+  directoryOf(world).labels.set(team.contactLabelId, archived);
+  const batches = TestBed.inject(EventBatchesService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+    for (const item of items) await work(item);
+    return true;
+  });
+  const say = vi.spyOn(TestBed.inject(LanguageService), 'text');
+  device.trouble('saveEvent', {});
+  device.trouble('saveEvent', { refuse: 'Not now' });
+  const moving = batches.updateEventContactLabels();
+  await vi.advanceTimersByTimeAsync(20_000);
+  await moving;
+  const count = device.asked('saveEvent').length;
+  expect(count).toBeGreaterThan(2);
+  expect(say).toHaveBeenLastCalledWith('events.batch.saved', { count: count - 1 });
 });
