@@ -1,19 +1,23 @@
 import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { hasPage } from '@app/home/data/tabs';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { explainClubDocuments } from '@app/shared/shared.screens';
+import { isWaiting } from '@common/members';
 import { scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { map } from 'rxjs';
 import { firstShown, type FixSection, type Segment } from '../data/fix-sections';
 
 /** What the teams have played and what comes next, one team at a time. */
@@ -33,6 +37,10 @@ export class ResultsFixturesComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly calendar = output<true>();
 
+  /** Who isn't in yet is told no matches, though there may be some. */
+  protected readonly waits = toSignal(
+    inject(UserAccountService).member.pipe(map((member) => !!member && isWaiting(member))),
+  );
   private readonly start = computed(() => firstShown(this.fixSections()));
   // What the person chose stays when news of a match arrive.
   private readonly chosenSegment = signal<Segment | undefined>(undefined);

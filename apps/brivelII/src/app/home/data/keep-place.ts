@@ -22,6 +22,8 @@ export function keepPlace(pages: HTMLElement): ResizeObserver {
 }
 
 function scroll(element: HTMLElement, by: number): void {
+  // At the top, the way to the menu and the search would go out of sight.
+  if (by > 0 && !element.scrollTop) return;
   // What is written from below keeps its place by itself.
   if (getComputedStyle(element).flexDirection !== 'column-reverse') element.scrollTop += by;
 }

@@ -91,10 +91,9 @@ export class SearchResultsComponent {
       helpCenter: of('helpCenter'),
     };
   });
-  private readonly limits = linkedSignal({
-    source: () => this.results().searchTerm,
-    computation: () => first,
-  });
+  private readonly searchTerm = computed(() => this.results().searchTerm);
+  /** They begin anew with another term only, not when something in the club changes. */
+  private readonly limits = linkedSignal({ source: this.searchTerm, computation: () => first });
 
   protected readonly pages = computed(() => this.sections().page.slice(0, this.limits().page));
   protected readonly contacts = computed(() => {

@@ -25,7 +25,7 @@ export class ShareReceivedPage extends ModalScreen<void> {
 
   protected readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly club = linkedSignal(() => this.currentClub().club);
+  protected readonly club = linkedSignal(computed(() => this.currentClub().club));
   protected readonly destinations = [
     { title: 'shareTo.newsfeed', action: 'shareToNewsfeed' },
     { title: 'shareTo.chat', action: 'shareToChat' },

@@ -1,4 +1,4 @@
-import { Component, inject, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -135,7 +135,7 @@ export class LaunchProgressComponent extends ModalScreen<void> {
   protected readonly names = names;
   protected readonly servers = Environment.siteNameservers;
   protected readonly step = signal(0);
-  protected readonly domain = linkedSignal(() => this.club().sitesData?.setup?.domain ?? '');
+  protected readonly domain = linkedSignal(computed(() => this.club().sitesData?.setup?.domain ?? ''));
 
   protected readonly continue = new Task(async () => {
     if (this.step() > 0 || (await this.settings.saveDomain(this.plain()))) {

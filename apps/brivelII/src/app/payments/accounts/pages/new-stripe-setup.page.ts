@@ -120,7 +120,7 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
   protected readonly country = computed(() => countryIn(this.language, this.currentUser().countryName ?? ''));
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
-  protected readonly emailAddress = linkedSignal(() => this.currentUser().email);
+  protected readonly emailAddress = linkedSignal(computed(() => this.currentUser().email));
   protected readonly isLeft = signal(false);
   protected readonly isSound = computed(() => this.stripe.validateEmail(this.emailAddress().trim()));
   protected readonly goneToStripe = signal(false);

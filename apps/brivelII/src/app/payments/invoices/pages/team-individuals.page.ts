@@ -157,7 +157,7 @@ export class TeamPaymentsIndividualsPage {
     const isHidden = !this.isTreasurer() && !!this.club().clientSettings?.membershipPaymentsHidden;
     return isHidden ? ['matchFee', 'ticket'] : ['all', 'matchFee', 'ticket', 'membership'];
   });
-  protected readonly currentFilter = linkedSignal<FeeFilter>(() => this.filters()[0] ?? 'all');
+  protected readonly currentFilter = linkedSignal<FeeFilter>(computed(() => this.filters()[0] ?? 'all'));
   protected readonly currentSection = linkedSignal<Kind, Section>({
     source: this.feeType,
     computation: () => 'Outstanding',
