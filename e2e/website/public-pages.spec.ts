@@ -27,6 +27,21 @@ test('a visitor finds the squad of a team, without the player who doesn’t want
   await expect(page.getByText('Wren Ito')).toHaveCount(0);
 });
 
+test('a visitor writes to the club, which gets it at the address of that list', async ({ page, server }) => {
+  test.slow();
+  await page.goto('/sites/saltmarsh/contact', late);
+  const form = page.locator('[data-form="club"]');
+  await form.getByRole('combobox').selectOption('juniors');
+  await form.getByLabel('First name').fill('Ada');
+  await form.getByLabel('Surname').fill('Visitor');
+  await form.getByLabel('Email').fill('ada@visitor.example');
+  await form.getByLabel('Phone').fill('01632 960 001');
+  await form.getByLabel('Message').fill('Is there room for two?');
+  await form.getByRole('button', { name: 'Submit' }).click();
+  await expect(form.getByText('Thanks for your message!')).toBeVisible();
+  expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: 'juniors@saltmarsh.example' });
+});
+
 test.describe('a manager', () => {
   test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 

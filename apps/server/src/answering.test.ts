@@ -104,6 +104,20 @@ it('lets a page that draws an event show it, and do nothing else', async () => {
   expect(await draw('syncEvents', { club: 'tern' })).toMatchObject(no);
 });
 
+it('tells who draws the website what visitors may know of the club, and no address', async () => {
+  const { world, ask } = setUp();
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const userHash = world.issuePass({ purpose: 'render', userAccountId, club: 'saltmarsh' });
+  const record = world.clubs.get('saltmarsh')!;
+  const alertTicker = { text: 'Pitch closed', expiry: Date.now() + 1000, onWeb: true };
+  record.partnerData = { ...record.partnerData, alertTicker };
+  record.sitesData = { ...record.sitesData!, clubEmail: { general: ['hello@club.example'], juniors: [''] } };
+  const answer = await ask('Gwenllian Prys-Abercrombie', 'phantomUser', { userHash });
+  const [club] = answer.responseData.dravoVouchers;
+  expect(club.partnerData).toEqual({ alertTicker });
+  expect(club.sitesData.clubEmail).toEqual({ general: ['*'], juniors: [] });
+});
+
 it('shows nobody who plays to a widget on the web', async () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');

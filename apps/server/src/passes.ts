@@ -39,7 +39,15 @@ const form: Method[] = [
 ];
 
 /** What the pages of a club's website show. */
-const site: Method[] = [...drawing, 'findSitesPages', 'findFeatures', 'getDravoVoucher', 'syncAddressBook'];
+const site: Method[] = [
+  ...drawing,
+  'findSitesPages',
+  'findFeatures',
+  'getDravoVoucher',
+  'syncAddressBook',
+  // Teams of a former one say so.
+  'getAllClubSeasons',
+];
 
 const minutes = 60_000;
 const days = 24 * 60 * minutes;

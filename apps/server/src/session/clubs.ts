@@ -66,13 +66,17 @@ export function wholeRecord({ unseen, ...record }: KeptClub): ClubRecord {
 }
 
 export function openRecord(record: KeptClub): ClubRecord {
-  const { sitesData, ...others } = record;
+  const { sitesData, partnerData, ...others } = record;
   const open = Object.entries(others).filter(([name]) => readers[name as keyof typeof readers] === 'anybody');
-  // Visitors write to lists of the website, and don't learn who reads them.
+  // Visitors write to lists of the website, and don't learn who reads them, only that somebody does.
   const { clubEmail = {}, ...site } = sitesData ?? {};
-  const lists = Object.fromEntries(Object.keys(clubEmail).map((list) => [list, []]));
+  const hidden = (emails: string[] = []) => emails.filter((email) => email.trim()).map(() => '*');
+  const lists = Object.fromEntries(Object.entries(clubEmail).map(([list, emails]) => [list, hidden(emails)]));
+  const { alertTicker } = partnerData ?? {};
   return {
     ...(Object.fromEntries(open) as unknown as ClubRecord),
     ...(sitesData && { sitesData: { ...site, clubEmail: lists } }),
+    // The line that the club wants on its website, too.
+    ...(alertTicker?.onWeb && { partnerData: { alertTicker } }),
   };
 }
