@@ -107,7 +107,7 @@ export class SiteRenderer {
         if (!shotPath || !site.has(outputFilename)) continue;
         const url = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
         // Events have a card for it; of other pages their top is shown.
-        await page?.goto(`${this.world.origin}/sites/${club}/${encodeURI(url)}#card`, { timeout: patience });
+        await page?.goto(`${this.world.origin}/sites/${club}/${encodeURI(url)}#card`);
         const picture = await page?.screenshot({ type: 'png' });
         if (picture) site.addPicture(shotPath, outputFilename, picture);
       }
@@ -142,14 +142,18 @@ export class SiteRenderer {
   }
 
   private async start(address: string): Promise<Page> {
-    this.browser ??= launch(this.world.origin);
+    const launched = (this.browser ??= launch(this.world.origin));
+    let page: Page | undefined;
     try {
-      const page = await (await this.browser).newPage();
+      page = await (await launched).newPage();
       await page.goto(address);
-      await page.locator('[data-render=waiting]').waitFor({ state: 'attached', timeout: patience });
+      await page.locator('[data-render=waiting]').waitFor({ state: 'attached' });
       return page;
     } catch (error) {
-      this.browser = undefined;
+      await page?.close().catch(() => undefined);
+      // A browser that is only slow goes on: another one beside it would make both slower.
+      const browser = (await launched.catch(() => undefined))?.browser();
+      if (!browser?.isConnected() && this.browser === launched) this.browser = undefined;
       throw error;
     }
   }
@@ -202,7 +206,9 @@ async function launch(origin: string): Promise<BrowserContext> {
   const { chromium } = await import('playwright-core');
   const browser = await chromium.launch({ executablePath, proxy: reach(origin) });
   // As large as the picture that goes with a link, and as wide as a computer's screen.
-  return browser.newContext({ viewport: { width: 1200, height: 630 }, locale: 'en-GB' });
+  const context = await browser.newContext({ viewport: { width: 1200, height: 630 }, locale: 'en-GB' });
+  context.setDefaultTimeout(patience);
+  return context;
 }
 
 export const rendererOf = areaState((world) => new SiteRenderer(world));
