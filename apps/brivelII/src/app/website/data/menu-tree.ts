@@ -1,4 +1,5 @@
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
+import { plainAddress } from './site-links';
 
 const joinLink = (uuid: string): MenuItem => ({
   uuid,
@@ -137,4 +138,37 @@ export function mapLinks(menu: SiteMenu, change: (item: MenuItem) => MenuItem): 
       joinLink: change(footer.joinLink),
     },
   };
+}
+
+/** The menu after a page got another address: its links lead there. Without one the page is gone, and so are they. */
+export function followPage(menu: SiteMenu, from: string, to?: string, now = Date.now()): SiteMenu {
+  const leadsThere = ({ externalDestination, page }: MenuItem) =>
+    !externalDestination && !!page && plainAddress(page) === plainAddress(from);
+  const moved = (item: MenuItem): MenuItem =>
+    leadsThere(item) ? { ...item, page: to ?? '', lastEditedTimestamp: now } : item;
+  const all = (items: MenuItem[]): MenuItem[] => {
+    const left = items.flatMap((item) => {
+      const below = item.subMenuItems && all(item.subMenuItems);
+      if (to === undefined && leadsThere(item) && !below?.length) return [];
+      const own = moved(item);
+      return below === item.subMenuItems ? own : { ...own, subMenuItems: below, lastEditedTimestamp: now };
+    });
+    const isSame = left.length === items.length && left.every((item, at) => item === items[at]);
+    return isSame ? items : inOrder(left, now);
+  };
+  const edited = <Part extends { lastEditedTimestamp: number }>(part: Part, changes: Partial<Part>): Part =>
+    Object.entries(changes).some(([name, value]) => part[name as keyof Part] !== value)
+      ? { ...part, ...changes, lastEditedTimestamp: now }
+      : part;
+  const [mainMenu, header, footer] = [
+    all(menu.mainMenu),
+    edited(menu.header, { menuLinks: all(menu.header.menuLinks), joinLink: moved(menu.header.joinLink) }),
+    edited(menu.footer, {
+      colOneLinks: all(menu.footer.colOneLinks),
+      colTwoLinks: all(menu.footer.colTwoLinks),
+      joinLink: moved(menu.footer.joinLink),
+    }),
+  ];
+  const isSame = mainMenu === menu.mainMenu && header === menu.header && footer === menu.footer;
+  return isSame ? menu : { ...menu, mainMenu, header, footer, editedTimestamp: now };
 }

@@ -171,12 +171,21 @@ export class PublishService {
     await this.publishAll(false, true, page);
   }
 
-  /** A page with everything that lists it. Quietly the person only hears when something failed. */
-  async publishRelative(page: SitePage, withoutItself = false, isQuiet = false): Promise<void> {
+  /**
+   * A page with everything that lists it, and the menu, when that was changed for it. Quietly the person only hears when
+   * something failed.
+   */
+  async publishRelative(
+    page: SitePage,
+    withoutItself = false,
+    isQuiet = false,
+    withMenu = false,
+  ): Promise<void> {
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.allContactLabels);
     const tasks = relatedTasks(page, pages, labels, withoutItself);
-    await this.publisher([...(await this.beginning(pages)), ...tasks], false, isQuiet);
+    const before = withMenu ? [sharedParts()] : await this.beginning(pages);
+    await this.publisher([...before, ...tasks], false, isQuiet);
   }
 
   /** Whether the club's website comes online with the next page that is published. */

@@ -1,6 +1,6 @@
-import type { MenuItem, SitePage } from '@common/wire/website';
+import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { changeList, mergeTree, newItem } from './menu-tree';
+import { changeList, followPage, mergeTree, newItem, plainFooter, plainHeader } from './menu-tree';
 import { mergeChanges } from './merge-changes';
 import { dueItems, redirectRules } from './publish-routes';
 
@@ -47,6 +47,26 @@ it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuI
   ],
 ])('%s', (_, mine, theirs, merged) => {
   expect(names(mergeTree(mine(known), theirs(known), known))).toBe(merged);
+});
+
+it('leads links to where a page is now, and takes them out with the page', () => {
+  const linked = known.map((one) => (one.uuid === 'news' ? { ...one, page: 'stories' } : one));
+  const menu: SiteMenu = {
+    mainMenu: linked,
+    header: { ...plainHeader(), menuLinks: [item('old', 0, 1, { page: '/stories' })] },
+    footer: { ...plainFooter(), joinLink: item('join', 0, 1, { page: 'joining' }) },
+    editedTimestamp: 1,
+  };
+  expect(followPage(menu, 'elsewhere')).toBe(menu);
+  const moved = followPage(menu, 'stories', 'ourNews', 9);
+  expect([moved.mainMenu[2], moved.header.menuLinks[0]]).toMatchObject([
+    { page: 'ourNews', lastEditedTimestamp: 9 },
+    { page: 'ourNews' },
+  ]);
+  expect(moved.footer).toBe(menu.footer);
+  const gone = followPage(followPage(menu, 'stories'), 'joining');
+  expect(names(gone.mainMenu)).toBe('home club(about join)');
+  expect(gone).toMatchObject({ header: { menuLinks: [] }, footer: { joinLink: { page: '' } } });
 });
 
 it('lets the later edit of an entry count, also where it switches something off', () => {

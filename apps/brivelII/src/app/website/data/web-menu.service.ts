@@ -9,7 +9,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
-import { mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
+import { followPage, mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
 import { mergeChanges } from './merge-changes';
 import { SiteData } from './site-data';
 import { isWebAddress } from './site-links';
@@ -89,6 +89,20 @@ export class WebMenuService extends SiteData<SiteMenu> {
       ...menu,
       footer: { ...mergeChanges(before, footer, menu.footer), lastEditedTimestamp: Date.now() },
     }));
+  }
+
+  /**
+   * Its links lead to the new address of a page; without one the page was deleted, and they go with it. Answers whether
+   * there were any.
+   */
+  async follow(from: string, to?: string): Promise<boolean> {
+    if (!this.writer.mayEdit(this.clubs.getCurrentClub())) return false;
+    if (!this.held.value) await this.load();
+    const menu = this.held.value;
+    if (!menu || followPage(menu, from, to) === menu) return false;
+    if (!(await this.write(undefined, (latest) => followPage(latest, from, to)))) return false;
+    for (const part of ['menu', 'header', 'footer']) this.menuChangesSubject.next(part);
+    return true;
   }
 
   /** What all pages share was published. */

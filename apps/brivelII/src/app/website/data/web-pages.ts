@@ -80,6 +80,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       this.keep(kept, latest);
       if (sent.sitesPageId < 1 && isOfSite(kept)) await this.storeBeginning(others);
       this.menu.menuChangesSubject.next(kept.template);
+      if (isStored && latest && latest.url !== kept.url) await this.menu.follow(latest.url, kept.url);
       return kept;
     });
   }

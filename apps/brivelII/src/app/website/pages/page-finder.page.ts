@@ -17,6 +17,7 @@ import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PublishService } from '../data/publish.service';
 import { SiteWriter } from '../data/site-writer';
+import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, pageEditor } from '../website.screens';
 
@@ -41,6 +42,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly menu = inject(WebMenuService);
   protected readonly pages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
 
@@ -141,9 +143,10 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     const sure = markup`${question} <strong>${nameOf(page)}</strong>`;
     if (!(await this.alerts.confirm('website.finder.delete', sure, 'Delete'))) return;
     const isGone = await this.pages.deletePage(page);
+    const wasInMenu = isGone && (await this.menu.follow(page.url));
     // Visitors shall not be led to where nothing is any more.
     const isListed = isGone && this.republishOnDelete() && page.lastPublishedTimestamp;
-    if (isListed) await this.publishing.publishRelative(page, true, true);
+    if (isListed) await this.publishing.publishRelative(page, true, true, wasInMenu);
   }
 }
 

@@ -7,10 +7,14 @@ import { PromoteService } from '../../data/promote.service';
 import { plainAddress } from '../../data/site-links';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
+import { addresses } from '../page-types';
 import { cssPicture, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { isPublicEvent } from '../site-events.service';
 import { SiteLanguageService } from '../site-language.service';
+
+/** Events and teams have pages without a record. What else has none was deleted. */
+const hasNoRecord = (url: string) => addresses.some(([address]) => address.test(plainAddress(url)));
 
 interface Reel {
   title: string;
@@ -68,7 +72,7 @@ export class PromoFeedComponent extends SitePartComponent {
       // Behind what was deleted or is still planned there is no page. An event that can't be read stays.
       .filter(({ content }) => !content || isPublicEvent(content))
       .map((feature) => ({ feature, page: find(feature.pageUrl) }))
-      .filter(({ page }) => !page || isPublicPage(page))
+      .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))
       .slice(0, REEL);
     const reels = shown.map(({ feature, page }) => this.reel(feature, page));
     const texts = await this.book.withoutEmails(reels.flatMap(({ title, subtext }) => [title, subtext]));
