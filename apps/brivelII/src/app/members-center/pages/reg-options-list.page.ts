@@ -14,6 +14,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -31,7 +32,16 @@ import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 /** The club's questions and privacy notices, in the order in which members get them. */
 @Component({
   selector: 'app-reg-options-list',
-  imports: [ionic, ModalHeadComponent, CdkDrag, CdkDragHandle, CdkDragPreview, CdkDropList, TranslatePipe],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    CdkDrag,
+    CdkDragHandle,
+    CdkDragPreview,
+    CdkDropList,
+    NotLoadedComponent,
+    TranslatePipe,
+  ],
   templateUrl: './reg-options-list.page.html',
   styleUrl: './reg-options-list.page.css',
 })
@@ -55,6 +65,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected readonly activeFilter = signal<RegistrationAgeGroup>('ALL');
   /** Undefined until they are known. */
   protected readonly registerOptions = signal<RegistrationOption[] | undefined>(undefined);
+  protected readonly isMissing = signal(false);
   protected readonly filteredRegisterQuestions = computed(() => {
     const known = this.registerOptions();
     return known && filterRegistarOptions(known, this.selectedSegment(), this.activeFilter());
@@ -74,9 +85,11 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     void this.getRegistrationOptionsByTeamId();
   }
 
-  private async getRegistrationOptionsByTeamId(): Promise<void> {
+  protected async getRegistrationOptionsByTeamId(): Promise<void> {
+    this.isMissing.set(false);
     const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
-    if (options || !this.registerOptions()) this.registerOptions.set(options || []);
+    if (options) this.registerOptions.set(options);
+    else this.isMissing.set(!this.registerOptions());
   }
 
   protected segmentChanged(segment: unknown): void {
