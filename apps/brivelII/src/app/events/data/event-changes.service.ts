@@ -65,7 +65,7 @@ export class EventChangesService {
 
   /**
    * Asks whether a change, or the end, of an event is also for those that were made with it and are still to come.
-   * The others for which it is; undefined when the person turned back.
+   * The others for which it is; undefined when the person turned back, or nobody could tell which those are.
    */
   async chooseBatch(
     event: EventFixture,
@@ -74,7 +74,9 @@ export class EventChangesService {
   ): Promise<EventFixture[] | undefined> {
     const { eventFixtureId, batchId, eventType, startDate } = event;
     if (eventFixtureId <= 0 || !batchId || (names && !names.some(isSharedBy(event)))) return [];
-    const batch = (await this.events.getBatchEvents(batchId)) || [];
+    const batch = await this.events.getBatchEvents(batchId);
+    // Who means all of them may not change a single one unasked. They were told why.
+    if (!batch) return undefined;
     const others = batch.filter(
       (other) =>
         other.eventFixtureId !== eventFixtureId &&

@@ -276,10 +276,13 @@ export class ImportFixturesPage {
   }
 
   private async gotData({ source, srcNameRef, rows }: SourceRows): Promise<void> {
+    // Without them, each venue of the list would be made anew. The person was told.
+    const venues = await this.events.getEventFixtureAddresses();
+    if (!venues) return;
+    this.venues.set(venues);
     this.srcNameRef.set(srcNameRef);
     this.previewed.set(undefined);
     this.setUpBaseEvent(this.currentClub());
-    this.venues.set((await this.events.getEventFixtureAddresses()) || []);
     this.platformName.set(source === 'fullTime' || source === 'playCricket' ? source : '');
     if (source === 'playCricket') {
       this.changes.set(true);

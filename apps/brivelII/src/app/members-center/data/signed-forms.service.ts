@@ -12,10 +12,11 @@ export class SignedFormsService {
   private readonly language = inject(LanguageService);
   private readonly registration = inject(ClubRegistrationOptionsService);
 
-  /** Undefined when nobody has signed anything, which the person is told. */
+  /** Undefined when nobody has signed anything, or it can't be found out; the person is told either. */
   async whoSigned(): Promise<ReadonlySet<number> | undefined> {
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
-    const signed = signers((answer || undefined)?.registrationOptionValues ?? []);
+    if (!answer) return undefined;
+    const signed = signers(answer.registrationOptionValues);
     if (signed.size) return signed;
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
     void this.alerts.tell(

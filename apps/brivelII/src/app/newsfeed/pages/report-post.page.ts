@@ -10,6 +10,7 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -32,6 +33,7 @@ import { officersFor } from '../data/officers';
     CommentInputBoxComponent,
     ContactRowComponent,
     NewsfeedCardComponent,
+    NotLoadedComponent,
     TranslatePipe,
   ],
   template: `
@@ -55,6 +57,8 @@ import { officersFor } from '../data/officers';
       </div>
       @if (loadingWelfareUser()) {
         <ion-skeleton-text animated />
+      } @else if (!everybody()) {
+        <app-not-loaded (again)="findOfficers()" />
       } @else if (clubOfficers().length) {
         <ion-list>
           @for (officer of clubOfficers(); track officer.userAccountId) {
@@ -72,14 +76,14 @@ import { officersFor } from '../data/officers';
     <ion-footer>
       @if (chosen().size) {
         <comment-input-box [sending]="sending.running()" (postComment)="sending.run($event)" />
-      } @else if (!loadingWelfareUser() && !clubOfficers().length) {
+      } @else if (everybody() && !clubOfficers().length) {
         <p>
           {{ 'home.newsfeed.report.nobody' | translate }}
           <ion-button fill="outline" (click)="askSupport()">{{
             'home.newsfeed.report.support' | translate
           }}</ion-button>
         </p>
-      } @else if (!loadingWelfareUser()) {
+      } @else if (everybody()) {
         <p class="soft">{{ 'home.newsfeed.report.choose' | translate }}</p>
       }
       @if (sending.error(); as error) {
@@ -128,10 +132,11 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     toObservable(this.card).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
   );
   protected readonly loadingWelfareUser = signal(true);
-  private readonly everybody = signal<Contact[]>([]);
+  /** Undefined until they are known. */
+  protected readonly everybody = signal<Contact[] | undefined>(undefined);
   /** With what they are in the club, in place of their teams. */
   protected readonly clubOfficers = computed(() =>
-    officersFor(this.card(), this.everybody()).map((officer) => {
+    officersFor(this.card(), this.everybody() ?? []).map((officer) => {
       const { title = '', roleRef } = officer.address.clubAccesses ?? {};
       const role = roleRef && this.language.text(`clubTools.roles.refs.${roleRef}.title`);
       // Who founds a club gets this title by itself, whatever their language.
@@ -175,8 +180,13 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     await this.close();
   });
 
-  async ngOnInit(): Promise<void> {
-    this.everybody.set((await this.members.getMembers()) || []);
+  ngOnInit(): void {
+    void this.findOfficers();
+  }
+
+  protected async findOfficers(): Promise<void> {
+    this.loadingWelfareUser.set(true);
+    this.everybody.set((await this.members.getMembers()) || undefined);
     this.loadingWelfareUser.set(false);
   }
 

@@ -6,6 +6,7 @@ import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -38,6 +39,7 @@ const nothing = {
   imports: [
     ionic,
     MobileHeaderSearchComponent,
+    NotLoadedComponent,
     ProductGalleryComponent,
     ProductRowComponent,
     StandardHeaderComponent,
@@ -103,6 +105,8 @@ const nothing = {
         </div>
       } @else if (list.isLoading()) {
         <ion-skeleton-text />
+      } @else if (!list.hasValue()) {
+        <app-not-loaded (again)="list.reload()" />
       } @else {
         <p class="card">{{ 'productGroup.notThere' | translate }}</p>
       }
@@ -134,9 +138,11 @@ export class ProductGroupPageComponent {
         this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub()),
       ]);
       const current = await this.cps.getCurrentClubSeason();
+      let isWhole = !!seasons;
       const all = [current, ...(seasons || [])].flatMap((season) => season || []);
       for (const id of new Set(all.map(({ clubSeasonId }) => clubSeasonId))) {
         const answer = await this.pgs.getClubProductGroups(id);
+        isWhole &&= !!answer;
         const groups = answer ? answer.productGroups : [];
         if (!groups.some(({ productGroupId }) => String(productGroupId) === this.productGroupId())) continue;
         const products = ((await this.cps.getProducts(id)) || []).map((product) => ({
@@ -146,7 +152,8 @@ export class ProductGroupPageComponent {
         const season = all.find(({ clubSeasonId }) => clubSeasonId === id);
         return { season, groups, products, hasAutoPay };
       }
-      return nothing;
+      // What was looked for may be in a season that could not be read.
+      return isWhole ? nothing : undefined;
     },
   });
   protected readonly known = computed(() => (this.list.hasValue() ? this.list.value() : nothing));
