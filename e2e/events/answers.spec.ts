@@ -126,3 +126,16 @@ test('a “No” to an event that is full meanwhile stands, since nobody could g
   await expect(page.getByText('This event is full')).toBeVisible();
   expect(server.received('respondToEvent')).toEqual([]);
 });
+
+test.describe('a coach', () => {
+  test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
+
+  test('answers for a player in the player’s calendar, and not for himself', async ({ page, server }) => {
+    const { userAccountId } = server.world.personNamed('Sami Haddad');
+    await page.goto(`/app/events/${userAccountId}`);
+    const maybe = page.getByRole('button', { name: 'Maybe', exact: true }).first();
+    await maybe.click({ timeout: 60_000 });
+    await expect(page.getByRole('button', { name: 'Sami: Maybe. Change' }).first()).toBeVisible();
+    expect(server.received('respondToEvent').at(-1)?.fields['targetUserAccountId']).toBe(userAccountId);
+  });
+});

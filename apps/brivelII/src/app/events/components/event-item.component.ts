@@ -117,7 +117,7 @@ export class EventItemComponent {
     const event = this.eventAt();
     const [asked, person] = [this.availabilityViewsRequired(), this.person()];
     if (this.isPast() || this.cancelled()) return [];
-    if (person) return [person];
+    if (person) return this.manages() || this.isFamily(person) ? [person] : [];
     if (asked) return asked;
     this.rights.members();
     const me = this.rights.currentUser();
@@ -189,6 +189,11 @@ export class EventItemComponent {
       const isWanted = asks && !eventUsersData && !this.isPast() && !this.cancelled();
       if (isWanted) untracked(() => this.events.getEventUserStats(eventFixtureId));
     });
+  }
+
+  private isFamily(person: Contact | CurrentUser): boolean {
+    const children = relativeIds(this.rights.currentUser().dependants, this.currentClub().addressBookId);
+    return this.isMe(person) || children.includes(person.userAccountId);
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {
