@@ -1,3 +1,4 @@
+import { postsOf } from '../../apps/server/src/vimbly/posts';
 import { expect, test } from '../journey';
 
 const coach = 'Oluwaseun Adébáyò-Fairweather';
@@ -59,6 +60,10 @@ test('keeps what two people change in one draft, and what is typed while it is s
   await other.goto('/app/vimbly');
   await other.locator('app-post-tile .open').click();
   const theirs = other.locator('app-vimbly-builder');
+  await expect(theirs.locator('.poster[role=img]')).toContainText('DERBY');
+  // It is saved elsewhere before they change anything.
+  const posts = postsOf(server.world);
+  for (const [id, post] of posts) posts.set(id, { ...post, modified: post.modified + 1 });
   await theirs.getByRole('button', { name: 'Colours' }).click();
   await theirs.getByRole('button', { name: 'Swap both colours' }).click();
   await theirs.getByRole('button', { name: 'Done' }).first().click();

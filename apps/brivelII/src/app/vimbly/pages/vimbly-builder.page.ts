@@ -162,9 +162,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   constructor() {
     super();
-    toObservable(this.socialPostUpdater)
+    // It has to know the post as it was before the first change.
+    toObservable(this.saver)
       .pipe(
-        switchMap((updater) => updater.pipe(skip(1))),
+        switchMap(() => this.socialPostUpdater().pipe(skip(1))),
         takeUntilDestroyed(),
       )
       .subscribe(() => this.saver().debounceChange(this.processing()));
