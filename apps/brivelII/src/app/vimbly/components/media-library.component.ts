@@ -1,11 +1,13 @@
-import { ScrollingModule } from '@angular/cdk/scrolling';
+import { CdkVirtualScrollViewport, ScrollingModule } from '@angular/cdk/scrolling';
 import {
+  afterNextRender,
   afterRenderEffect,
   Component,
   computed,
   DestroyRef,
   ElementRef,
   inject,
+  Injector,
   input,
   model,
   output,
@@ -57,6 +59,8 @@ export class MediaLibraryComponent {
   protected readonly service = inject(ClubMediaService);
 
   private readonly area = viewChild.required<ElementRef<HTMLElement>>('area');
+  private readonly view = viewChild(CdkVirtualScrollViewport);
+  private readonly injector = inject(Injector);
   private readonly width = signal(0);
 
   /** Items can be changed here, not only chosen. */
@@ -157,10 +161,20 @@ export class MediaLibraryComponent {
     this.filterBy(this.resourceTags().filter((other) => !isSameTarget(other, tag)));
   }
 
-  private filterBy(tags: readonly ResourceTag[]): void {
+  protected filterBy(tags: readonly ResourceTag[]): void {
     this.resourceTags.set(tags);
+    this.view()?.scrollToOffset(0);
     // Nothing out of sight stays ticked.
     this.checked.set(new Set());
+  }
+
+  /** What was in sight stays there. */
+  protected switchView(): void {
+    const row = (this.view()?.measureScrollOffset() ?? 0) / this.rowHeight();
+    const item = Math.round(row) * this.columns();
+    this.displayCols.update((isGrid) => !isGrid);
+    const scroll = () => this.view()?.scrollToIndex(Math.floor(item / this.columns()));
+    afterNextRender(scroll, { injector: this.injector });
   }
 
   protected toggleSelected(item: ClubMedia): void {

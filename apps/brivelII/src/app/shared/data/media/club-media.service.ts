@@ -124,14 +124,15 @@ export class ClubMediaService extends MediaUploads {
   async rmClubMedias(clubMediaIds: number[]): Promise<{ removedAssets: boolean }> {
     const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
     if (!answer.removedAssets) return answer;
-    for (const id of clubMediaIds) this.without(id);
+    this.without(...clubMediaIds);
     await this.stopUploads(clubMediaIds);
     return answer;
   }
 
-  /** Takes an item out of the list that the person sees. */
-  without(clubMediaId: number): void {
-    this.media.next(this.media.value?.filter((item) => item.clubMediaId !== clubMediaId));
+  /** Takes items out of the list that the person sees. */
+  without(...clubMediaIds: number[]): void {
+    const gone = new Set(clubMediaIds);
+    this.media.next(this.media.value?.filter((item) => !gone.has(item.clubMediaId)));
   }
 
   async addMediaTags(tags: ResourceTag[]): Promise<ResourceTag[]> {
