@@ -412,7 +412,11 @@ export class ImportFixturesPage {
   private async pickTeam(cell: ImportCell, at: number): Promise<void> {
     const team = await this.askForTeam();
     if (!team) return;
-    this.table.update((table) => withTeam(table, at, cell, team));
+    // A side that is named within its club is the same one at home and away.
+    const places = cell.sndValue ? [...this.columns().keys()] : [at];
+    this.table.update((table) =>
+      places.reduce((changed, place) => withTeam(changed, place, cell, team), table),
+    );
     this.findNextError();
   }
 
