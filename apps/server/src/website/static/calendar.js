@@ -39,8 +39,9 @@ const hrefOf = ({ page }) => page && `${site}/${page}`;
 const shown = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
 
 function draw() {
-  const name = month.toLocaleDateString(locale, { month: 'long', year: 'numeric' });
-  head.textContent = name.toUpperCase();
+  // With a "de" between them the Spanish ones don't fit a phone.
+  const name = month.toLocaleDateString(locale, { month: 'long' });
+  head.textContent = `${name} ${month.getFullYear()}`.toUpperCase();
   const byDay = Map.groupBy ? Map.groupBy(shown(), ({ day }) => day) : group(shown());
   const first = new Date(month);
   first.setDate(1 - ((first.getDay() + 6) % 7));

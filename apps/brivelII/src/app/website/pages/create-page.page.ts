@@ -13,6 +13,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -52,7 +54,8 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
   private readonly pages = toSignal(this.sitePages.getViewAllPages());
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
-  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly labelService = inject(ContactLabelService);
+  private readonly labels = toSignal(this.labelService.currentContactLabels);
   protected readonly page = linkedSignal<SitePage>(
     () =>
       this.pageData() ?? {
@@ -85,11 +88,22 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
     return source && mediaAddress(source);
   });
-  /** The teams or sections that the page is about. */
+  /** The teams or sections that the page is about, the teams below the name of their section. */
   protected readonly chosenLabels = computed(() => {
     const { template, data } = this.page();
     const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
-    return (this.labels() ?? []).filter(({ contactLabelId }) => ids?.includes(contactLabelId));
+    const labels = this.labels();
+    if (!ids?.length || !labels) return [];
+    const chosen = this.labelService
+      .flattenLabelTree(false, false, labels)
+      .filter((label) => isLive(label) && ids.includes(label.contactLabelId));
+    const sectionOf = ({ parentSectionContactLabelId: id }: ContactLabel) =>
+      template === 'Calendar' ? labels.find(({ contactLabelId }) => contactLabelId === id)?.name : undefined;
+    return chosen.map((contactLabel, place) => {
+      const [section, before] = [sectionOf(contactLabel), chosen[place - 1]];
+      const isNew = !before || sectionOf(before) !== section;
+      return { contactLabel, heading: isNew ? section : undefined };
+    });
   });
   protected readonly indexChoices = computed(() => {
     const { incTeamsNewsSection, incMatchReports } = this.page().data;

@@ -17,8 +17,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type BehaviorSubject, filter, switchMap } from 'rxjs';
 import type { PublishTask } from '../data/publish-routes';
 
-const ROW = 60;
-
 /** How far the publishing is. It closes by itself when all went well. */
 @Component({
   selector: 'app-publish-task-modal',
@@ -152,10 +150,12 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
         // What went wrong is there until it was read.
         if (!this.failed()) void this.close();
       });
+    // What is being published stays in sight, with what was published before it.
     afterRenderEffect(() => {
-      const done = this.done();
-      const top = ROW * (done - 2);
-      if (done > 3) this.scroller().nativeElement.scrollTo({ top, behavior: 'smooth' });
+      const list = this.scroller().nativeElement;
+      const before = list.querySelectorAll('ion-item')[this.running() - 1];
+      const top = (before?.getBoundingClientRect().top ?? 0) - list.getBoundingClientRect().top;
+      if (before) list.scrollBy({ top, behavior: 'smooth' });
     });
   }
 

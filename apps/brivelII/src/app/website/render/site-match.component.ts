@@ -32,7 +32,9 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
           <b>{{ team() }}</b>
         </p>
         @if (event().eventType === 'Fixture') {
-          <p><span class="number">v</span> {{ event().opponent }}</p>
+          <p>
+            <span class="number">{{ 'v' | siteWord }}</span> {{ event().opponent }}
+          </p>
         } @else {
           <p>{{ event().title }}</p>
         }

@@ -107,6 +107,7 @@ export const spanish = {
   SOCIAL: 'ACTIVIDAD SOCIAL',
   Social: 'Actividad social',
   start: 'inicio',
+  v: 'contra',
   'time to follow': 'hora por confirmar',
   'Place to follow': 'Lugar por confirmar',
   'Map: {place}': 'Mapa: {place}',

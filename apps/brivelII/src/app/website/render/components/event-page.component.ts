@@ -39,7 +39,9 @@ export class EventPageComponent extends SitePageComponent {
     const { event, teams = [] } = this.openEvent() ?? {};
     if (!event) return this.language.wordFor('Page not found');
     const isMatch = event.eventType === 'Fixture';
-    return isMatch ? `${teams[0]?.name ?? this.club().title} v ${event.opponent}` : event.title;
+    return isMatch
+      ? [teams[0]?.name ?? this.club().title, this.language.word('v'), event.opponent].join(' ')
+      : event.title;
   });
 
   /** "Saturday 13th June 2026, 14:00, Saltmarsh Ground" */

@@ -38,7 +38,7 @@ import type { SiteWord } from '../site-words';
               @if (isScored()) {
                 <b>{{ ours() }}</b>
               } @else {
-                v
+                {{ 'v' | siteWord }}
               }
             </p>
             <p>
