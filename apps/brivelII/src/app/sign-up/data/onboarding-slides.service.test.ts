@@ -137,9 +137,10 @@ it('never opens over what a person types', async () => {
 it('offers the free drills once instead', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const { tour, offer, open } = setUp({ age: 1, pack: 'rugbyPack' });
-  expect(await tour.checkNewClub()).toBe(false);
-  vi.advanceTimersByTime(1000);
+  const greets = tour.checkNewClub();
+  await vi.advanceTimersByTimeAsync(2000);
   vi.useRealTimers();
+  expect(await greets).toBe(false);
   expect(offer).toHaveBeenCalledExactlyOnceWith('rugbyPack', expect.objectContaining({ club: 'saltmarsh' }));
   expect(open).not.toHaveBeenCalled();
 });

@@ -166,10 +166,13 @@ export class OnboardingSlidesService {
 
   private async offerFolder(code: string, club: ClubRecord): Promise<void> {
     if (await firstKnown(this.actions.hasAction('shownFreeFolderPopUp'))) return;
-    // A new founder may be asked for their own details first.
-    await this.afterOthers();
+    // A new founder may be asked for their own details first, which take a moment to come.
+    do {
+      await this.afterOthers();
+      await new Promise((over) => setTimeout(over, 1000));
+    } while (await this.top());
     if (this.session.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return;
-    setTimeout(() => void this.folders.openFreeFolderModal(code, club), 1000);
+    void this.folders.openFreeFolderModal(code, club);
     this.actions.record('shownFreeFolderPopUp');
   }
 
@@ -196,8 +199,11 @@ export class OnboardingSlidesService {
 
   /** The tour waits until what else was asked has its answer. */
   private async afterOthers(): Promise<void> {
-    const top = async () => (await this.alerts.getTop()) ?? (await this.overlays.getTop());
-    for (let other = await top(); other; other = await top()) await other.onDidDismiss();
+    for (let other = await this.top(); other; other = await this.top()) await other.onDidDismiss();
+  }
+
+  private async top(): Promise<HTMLIonAlertElement | HTMLIonModalElement | undefined> {
+    return (await this.alerts.getTop()) ?? (await this.overlays.getTop());
   }
 }
 
