@@ -16,7 +16,10 @@ it('undoes one thing a press, what lies on top first', async () => {
   const open = new Set(['modal', 'menu']);
   const closes = (name: string) => async () => void (open.delete(name), done.push(name));
   const overlay = (name: string) => ({
-    getTop: async () => (open.has(name) ? { dismiss: async () => (await closes(name)(), true) } : undefined),
+    getTop: async () =>
+      open.has(name)
+        ? { querySelector: () => null, dismiss: async () => (await closes(name)(), true) }
+        : undefined,
   });
   const broken = { getTop: () => Promise.reject(new Error('No overlay')) };
   const menu = { isOpen: async () => open.has('menu'), close: async () => (await closes('menu')(), true) };
@@ -56,7 +59,10 @@ it('moves nothing beneath a modal that stays, or a question that wants an answer
       { provide: ActionSheetController, useValue: none },
       { provide: AlertsService, useValue: { getTop: async () => alert } },
       { provide: MenuController, useValue: { isOpen: async () => true, close } },
-      { provide: ModalController, useValue: { getTop: async () => ({ dismiss }) } },
+      {
+        provide: ModalController,
+        useValue: { getTop: async () => ({ querySelector: () => null, dismiss }) },
+      },
       { provide: PopoverController, useValue: none },
     ],
   });

@@ -7,6 +7,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
 import { AlertsService } from './platform/data/alerts.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
+import { turnBack } from './shared/data/way-out';
 
 /** Android's back button: a press undoes one thing, what lies on top first. */
 @Injectable({ providedIn: 'root' })
@@ -53,7 +54,7 @@ export class BackButtonService {
     const top = await this.modals.getTop();
     if (top && top !== this.leaving) {
       this.leaving = top;
-      await top.dismiss(undefined, 'backdrop').finally(() => (this.leaving = undefined));
+      await turnBack(top).finally(() => (this.leaving = undefined));
     }
     return !!top;
   }

@@ -180,6 +180,19 @@ it('asks once, also who goes back again before the question is there', async () 
   expect(seen()).toEqual(['/page', '/page', 1]);
 });
 
+it('leads through the pages of a modal before it closes it', async () => {
+  const modal = open('Modal');
+  const pop = async () => (pages.lastElementChild?.remove(), true);
+  const canGoBack = async () => pages.childElementCount > 1;
+  const pages = Object.assign(document.createElement('ion-nav'), { canGoBack, pop });
+  pages.append(document.createElement('div'), document.createElement('div'));
+  modal.append(pages);
+  await back();
+  expect([...seen(), pages.childElementCount]).toEqual(['/page', '/page', 1, 1]);
+  await back();
+  expect(seen()).toEqual(['/page', '/page', 0]);
+});
+
 it('needs one press after the app was loaded again with a modal open', async () => {
   open('Modal');
   open('Modal');

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { filter, fromEvent } from 'rxjs';
+import { hasPageBelow, turnBack } from './shared/data/way-out';
 
 type Overlay =
   | HTMLIonModalElement
@@ -35,7 +36,7 @@ const events = [
 ] as [string, string][];
 
 /**
- * A browser's way back closes what lies over a page before it leaves the page.
+ * A browser's way back closes what lies over a page before it leaves the page, and a modal's own pages before that.
  *
  * What opens gets an entry in the history. If it closes in another way, the entry is left to the next that opens and
  * skipped by who goes back: taking it away takes a moment, and would undo a navigation that begins meanwhile.
@@ -115,7 +116,8 @@ export class BrowserBackService {
   private async close(open: Open): Promise<void> {
     if (open.isLeaving || mustBeAnswered(open.overlay)) return;
     open.isLeaving = true;
-    if ('dismiss' in open.overlay) await open.overlay.dismiss(undefined, 'backdrop');
+    if (isModal(open.overlay)) await turnBack(open.overlay);
+    else if ('dismiss' in open.overlay) await open.overlay.dismiss(undefined, 'backdrop');
     else await open.overlay.close();
     open.isLeaving = false;
   }
@@ -141,5 +143,9 @@ const coverNow = (): Cover => history.state?.modal ?? { level: 0, page: location
 const mustBeAnswered = (overlay: Overlay) =>
   overlay.localName === 'ion-alert' && !(overlay as HTMLIonAlertElement).backdropDismiss;
 
+const isModal = (overlay: Overlay): overlay is HTMLIonModalElement => overlay.localName === 'ion-modal';
+
 const mayStay = (overlay: Overlay) =>
-  mustBeAnswered(overlay) || ('canDismiss' in overlay && typeof overlay.canDismiss === 'function');
+  mustBeAnswered(overlay) ||
+  hasPageBelow(overlay) ||
+  ('canDismiss' in overlay && typeof overlay.canDismiss === 'function');

@@ -9,16 +9,15 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -42,10 +41,9 @@ type Section = 'colours' | 'logo' | 'cover';
   templateUrl: './app-branding.page.html',
   styleUrl: './app-branding.page.css',
 })
-export class AppBrandingComponent extends ModalScreen<void> {
+export class AppBrandingComponent extends FormScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
-  private readonly alerts = inject(AlertsService);
   private readonly appBranding = inject(AppBrandingService);
   private readonly branding = inject(BrandingService);
   private readonly loader = inject(LoaderService);
@@ -61,6 +59,8 @@ export class AppBrandingComponent extends ModalScreen<void> {
   private readonly preview = viewChild.required<ElementRef<HTMLElement>>('preview');
   protected readonly tempCurrentClub = signal<ClubRecord | undefined>(undefined);
   protected readonly changes = signal(false);
+  private before = '';
+  protected readonly hasChanges = () => lookOf(this.tempCurrentClub()) !== this.before;
 
   protected readonly saving = new Task(async () => {
     let saved: Promise<boolean> | undefined;
@@ -94,7 +94,7 @@ export class AppBrandingComponent extends ModalScreen<void> {
     const before = this.tempCurrentClub();
     this.tempCurrentClub.set(club);
     this.changes.set(true);
-    if (!before) return;
+    if (!before) return void (this.before = lookOf(club));
     const { logo } = club.branding;
     if (logo !== before.branding.logo || club.bannerImage !== before.bannerImage) {
       const groupIcon = logo !== before.branding.logo && logo ? logo : club.groupIcon;
@@ -119,3 +119,5 @@ export class AppBrandingComponent extends ModalScreen<void> {
     return true;
   }
 }
+
+const lookOf = (club?: ClubRecord) => JSON.stringify([club?.branding, club?.bannerImage]);

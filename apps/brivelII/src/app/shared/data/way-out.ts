@@ -1,5 +1,4 @@
-import { DestroyRef, ElementRef, inject, Injector } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
+import { DestroyRef, ElementRef, inject } from '@angular/core';
 
 /** How a screen in a modal is left. */
 interface Screen {
@@ -7,12 +6,13 @@ interface Screen {
   mayLeave?: () => boolean | Promise<boolean>;
   /** What was done there, though the person left without closing it by a button of its own. */
   leftWith: () => unknown;
+  /** Asks whether text may be lost. */
+  ask: () => Promise<boolean>;
 }
 
 interface WayOut extends Screen {
-  /** Whether text that the person typed there would be lost. */
+  /** Whether the person typed something there. */
   hasText: () => boolean;
-  ask: () => Promise<boolean>;
 }
 
 type Field = HTMLIonInputElement | HTMLIonTextareaElement;
@@ -24,19 +24,11 @@ const waysOf = (overlay: HTMLIonModalElement) => waysOut.get(overlay) ?? [];
 
 /** For a screen while it is made. */
 export function addWayOut(overlay: HTMLIonModalElement, screen: Screen): void {
-  const injector = inject(Injector);
   // Who closes it by a button of its own, or by code, has been asked already.
   const asks = () => {
     overlay.canDismiss = async (_result, role) => !turnsBack(role) || mayLeave(waysOf(overlay));
   };
-  const wayOut = {
-    ...screen,
-    hasText: watchText(asks),
-    ask: () =>
-      injector
-        .get(AlertsService)
-        .confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'),
-  };
+  const wayOut = { ...screen, hasText: watchText(asks) };
   waysOut.set(overlay, [wayOut, ...waysOf(overlay)]);
   inject(DestroyRef).onDestroy(() =>
     waysOut.set(
@@ -52,11 +44,19 @@ export const leftWith = (overlay: HTMLIonModalElement) =>
     .map((wayOut) => wayOut.leftWith())
     .find((answer) => answer !== undefined);
 
+/** A modal's own pages, as long as one lies on others. The editor of a product looks after its pages itself. */
+function pagesOf(overlay: Element): HTMLIonNavElement | undefined {
+  const pages = overlay.querySelector<HTMLIonNavElement>('ion-nav:not(.productBase)');
+  return pages && pages.childElementCount > 1 ? pages : undefined;
+}
+
+export const hasPageBelow = (overlay: Element) => !!pagesOf(overlay);
+
 /** From a page that lies on others of the same modal to the one below, or else out of the modal. */
 export async function turnBack(overlay: HTMLIonModalElement): Promise<void> {
-  const stack = overlay.querySelector('ion-nav');
-  if (!(await stack?.canGoBack())) await overlay.dismiss(undefined, 'backdrop');
-  else if (await mayLeave(waysOf(overlay).slice(0, 1))) await stack?.pop();
+  const pages = pagesOf(overlay);
+  if (!(await pages?.canGoBack())) await overlay.dismiss(undefined, 'backdrop');
+  else if (await mayLeave(waysOf(overlay).slice(0, 1))) await pages?.pop();
 }
 
 const turnsBack = (role?: string) => role === 'backdrop' || role === 'gesture';

@@ -16,9 +16,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { mailValidators } from '@app/shared/data/validators';
 import '@app/shared/icons';
@@ -48,12 +48,12 @@ const BRITISH = ['England', 'Wales', 'Scotland'];
   selector: 'app-vimbly-create-player',
   imports: [
     ionic,
+    ModalHeadComponent,
     MediaDropComponent,
     PhoneInputComponent,
     ReactiveFormsModule,
     TranslatePipe,
     UserImageComponent,
-    VimblyHeaderComponent,
   ],
   templateUrl: './create-player.page.html',
   styleUrls: ['../components/sections.css', './create-player.page.css'],

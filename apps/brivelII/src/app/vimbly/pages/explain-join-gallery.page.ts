@@ -1,5 +1,5 @@
 import { Component } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -7,9 +7,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** What the gallery of all clubs is. Closes with "yes" when the person wants to be in it. */
 @Component({
   selector: 'app-explain-join-gallery',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header titleString="joinGallery" />
+    <app-modal-head [title]="'Vimbly.builder.components.headings.joinGallery' | translate" />
     <div class="text">
       <p>{{ 'Vimbly.builder.explainJoinGallery.p1' | translate }}</p>
       <p>

@@ -43,7 +43,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       gap: var(--space-3);
       padding: 0 var(--space-4) var(--space-4);
     }
-    app-vimbly-header {
+    app-modal-head {
       margin-inline: calc(-1 * var(--space-4));
     }
     .camera {

@@ -7,7 +7,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -34,11 +34,11 @@ const blank: EventFixture = {
   selector: 'app-vimbly-add-edit-event',
   imports: [
     ionic,
+    ModalHeadComponent,
     MatchScoreComponent,
     ReactiveFormsModule,
     ThrottleClickDirective,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './fixture-form.page.html',
   styleUrl: './fixture-form.page.css',

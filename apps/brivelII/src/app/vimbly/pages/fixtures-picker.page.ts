@@ -1,6 +1,6 @@
 import { type CdkDragDrop, CdkDropList, moveItemInArray } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -26,14 +26,7 @@ import { sortByMenu } from '../vimbly.screens';
 /** Which matches of some days a post lists, and in which order. */
 @Component({
   selector: 'app-vimbly-fixtures-picker',
-  imports: [
-    ionic,
-    CdkDropList,
-    FixtureLineComponent,
-    SortedRowComponent,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ModalHeadComponent, CdkDropList, FixtureLineComponent, SortedRowComponent, TranslatePipe],
   templateUrl: './fixtures-picker.page.html',
   styleUrl: './fixtures-picker.page.css',
 })

@@ -4,7 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { phoneContacts } from '@app/contacts/data/device-people';
 import { type DeviceContact, DeviceContactsService } from '@app/platform/data/device-contacts.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { initials } from '@app/shared/data/person';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
@@ -28,11 +28,11 @@ interface Person {
   selector: 'app-import-players',
   imports: [
     ionic,
+    ModalHeadComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     TranslatePipe,
-    VimblyHeaderComponent,
   ],
   templateUrl: './import-players.page.html',
   styleUrl: './add-players.page.css',

@@ -1,5 +1,5 @@
 import { Component, input } from '@angular/core';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { sampleVideos } from '@common/posts/samples';
@@ -9,9 +9,9 @@ import { storedAt } from '../data/media-item';
 /** What others have made. */
 @Component({
   selector: 'app-vimbly-sample-video',
-  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-vimbly-header />
+    <app-modal-head />
     <div class="stage">
       <video
         class="poster reel"

@@ -1,6 +1,6 @@
 import { Component, inject, input, signal } from '@angular/core';
 import { AppNameService } from '@app/platform/data/app-name.service';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -12,9 +12,9 @@ import { FixtureLineComponent } from '../components/fixture-line.component';
 /** One of the club's matches, for a post. */
 @Component({
   selector: 'app-vimbly-select-event',
-  imports: [ionic, FixtureLineComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, ModalHeadComponent, FixtureLineComponent, TranslatePipe],
   template: `
-    <app-vimbly-header titleString="selectEvent" />
+    <app-modal-head [title]="'Vimbly.builder.components.headings.selectEvent' | translate" />
     <ion-content>
       <p class="soft">
         {{ 'Vimbly.builder.components.selectEvent.' + (pastEvents() ? 'past' : 'coming') | translate }}

@@ -5,7 +5,7 @@ import { CompetitionsService } from '@app/events/data/competitions.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
-import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -36,6 +36,7 @@ import type { TemplateChoice } from '../vimbly.screens';
   selector: 'app-vimbly-template-chooser',
   imports: [
     ionic,
+    ModalHeadComponent,
     EventCardComponent,
     MatchScoreComponent,
     MediaShelfComponent,
@@ -43,7 +44,6 @@ import type { TemplateChoice } from '../vimbly.screens';
     SampleGalleryComponent,
     StillPosterComponent,
     TranslatePipe,
-    VimblyHeaderComponent,
     WalkOnToolComponent,
   ],
   templateUrl: './template-chooser.page.html',

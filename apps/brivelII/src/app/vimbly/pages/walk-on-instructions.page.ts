@@ -26,7 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       display: block;
       padding: 0 var(--space-4) var(--space-4);
     }
-    app-vimbly-header {
+    app-modal-head {
       margin-inline: calc(-1 * var(--space-4));
     }
     ul {
