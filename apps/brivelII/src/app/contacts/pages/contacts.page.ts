@@ -104,8 +104,8 @@ export class ContactsPage {
   );
   /** The member beside the list. */
   protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
-  /** Another page leads back to where the list was opened from. */
-  protected readonly fromSearch = this.router.url.includes('/s/contacts');
+  /** It leads back to where it was opened from. A phone has no tab for it. */
+  protected readonly hasWayBack = this.router.url.includes('/s/contacts') || !this.isWide;
 
   protected readonly isSupportUser = this.account.isSupportUser();
   /** Support staff read a line more. */
@@ -262,7 +262,8 @@ export class ContactsPage {
   protected back(): void {
     // With a member beside the list, the page before is this one.
     if (history.state?.navigationId > 1 && !this.openId()) this.navigation.back();
-    else void this.navigation.navigateBack('/app/contacts');
+    else
+      void this.navigation.navigateBack(this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard');
   }
 
   protected async sortOptions(): Promise<void> {
