@@ -1,3 +1,4 @@
+import { humanToken } from '@common/human-token';
 import { expect, test } from '../journey';
 import { makeClub } from '../new-club';
 
@@ -46,7 +47,10 @@ test.describe('in a club that was made today', () => {
       guardians: [{ ...person, firstName: 'Ana', email: 'ana@people.example' }],
     };
     const answer = await page.request.post('/brivel/Club/SaveRegistration.do', {
-      form: { registration: JSON.stringify(registration) },
+      form: {
+        registration: JSON.stringify(registration),
+        recaptchaToken: humanToken('SaveRegistration'),
+      },
     });
     expect(answer.ok()).toBe(true);
     await expect(founder.getByRole('heading', { name: '2 people wait to be let in' })).toBeVisible();

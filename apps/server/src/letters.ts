@@ -71,6 +71,10 @@ export const withoutLinks = (text: string): string =>
 /** Anybody may call themselves as they like. */
 export const asName = (name: string): string => withoutLinks(name).trim().slice(0, 60);
 
+/** How a letter greets somebody. What nobody answers for is no place for a message: there it is one word. */
+export const nameOf = ({ userId }: Pick<Sender, 'userId'>, firstName: string): string =>
+  userId ? asName(firstName) : (asName(firstName).split(/\s+/)[0] ?? '');
+
 /** Who writes: a club, and whoever does it in its name. */
 export interface Sender {
   world: World;
@@ -128,7 +132,12 @@ export class Reader {
     const address = email || (this.texts && mobiles[0]?.number);
     if (!record || !address || !postOf(world).takes(sender, address, this.invited)) return false;
     const addressed = {
-      ...{ name: asName(firstName), address, isForReader: people.includes(id), club: asName(record.title) },
+      ...{
+        name: nameOf(sender, firstName),
+        address,
+        isForReader: people.includes(id),
+        club: asName(record.title),
+      },
       children: dependants.map((child) => asName(world.personIn(club, child)?.firstName ?? '')),
     };
     const { subject, text } = letter[languageOf(record)]({ ...values, ...addressed });
@@ -190,7 +199,7 @@ export function writeTo<Values extends object>(
   return [...new Set(reached.flatMap((reader) => reader.people))];
 }
 
-/** Writes to an address that somebody typed, and that may be anybody's. False when it had enough of it. */
+/** Writes to an address or number that somebody typed, and that may be anybody's. False when it had enough of it. */
 export function writeToAddress<Values extends object>(
   sender: Sender,
   address: string,
@@ -200,9 +209,13 @@ export function writeToAddress<Values extends object>(
 ): boolean {
   const { world, club } = sender;
   if (!address || !postOf(world).takes(sender, address, true)) return false;
-  const { subject, text } = letter[language](values);
+  const written = letter[language](values);
   const record = world.clubs.get(club);
-  world.outbox.mail(address, subject, text, record, record && sponsorsInMail(world, record));
+  if (!address.includes('@')) world.outbox.send(address, written);
+  else {
+    const { subject, text } = written;
+    world.outbox.mail(address, subject, text, record, record && sponsorsInMail(world, record));
+  }
   return true;
 }
 

@@ -170,6 +170,36 @@ describe('a child is never alone in a conversation', () => {
   });
 });
 
+it('has in a team’s chat who is on the team, and in a child’s who answers for it', async () => {
+  const { ask, world } = server();
+  const [coach, administrator] = ['Oluwaseun Adébáyò-Fairweather', 'Gwenllian Prys-Abercrombie'] as const;
+  const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const place = world.membership('saltmarsh', sami!)!.roles[0]!;
+  const wish = { localId: 1, userAccountIds: [], title: 'Our team', image: '', conversationType: 'Group' };
+  const team = await ask(coach, 'createConversation', { ...wish, contactLabelIds: [place.teamId] });
+  const alone = await ask('Bo Li', 'createConversation', { localId: 2, userAccountIds: [sami], title: '' });
+  const family = ({ conversationId }: { conversationId: number }) =>
+    chatsOf(world)
+      .all.get(conversationId)!
+      .members.filter(({ removedDateTimestamp }) => removedDateTimestamp === -1)
+      .map(({ userAccountId }) => userAccountId)
+      .filter((id) => [sami, noor].includes(id));
+  expect([family(team).length, family(alone).length]).toEqual([2, 2]);
+
+  await ask(coach, 'unLabelUser', { addressLabelId: place.addressLabelId });
+  expect(family(team)).toEqual([]);
+  const again = {
+    targetUserId: sami,
+    contactLabelId: place.teamId,
+    clubRoleId: 1,
+    conversationMessageId: -1,
+  };
+  await ask(coach, 'labelUser', again);
+  expect(family(team).length).toBe(2);
+  await ask(administrator, 'deleteUserRelation', { guardianUserId: noor, dependantUserId: sami });
+  expect([family(team), family(alone)]).toEqual([[sami], [sami]]);
+});
+
 it('tells who left a group nothing of its later title and people', async () => {
   const { ask, chat, world } = server();
   const { key } = chat('Tour committee');

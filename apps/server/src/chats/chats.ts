@@ -163,6 +163,35 @@ export class Chats {
     chat.edited = now;
   }
 
+  /** Somebody came onto these teams, or left them, and so their chats: nobody is added there or taken out by hand. */
+  followTeams({ club, userAccountId, roles, waiting }: Member, teamIds: readonly number[]): void {
+    if (waiting) return;
+    const teams = new Set(roles.map(({ teamId }) => teamId));
+    for (const chat of this.all.values()) {
+      const { labels, eventFixtureId, creatorId } = chat.record;
+      const isConcerned = labels?.some(({ contactLabelId }) => teamIds.includes(contactLabelId));
+      if (chat.club !== club || !isConcerned || eventFixtureId) continue;
+      const own = chat.members.find((member) => member.userAccountId === userAccountId);
+      const takesPartNow = !!own && takesPart(own);
+      const isOn = !!labels?.some(({ contactLabelId }) => teams.has(contactLabelId));
+      if (isOn && !takesPartNow) this.join(chat, userAccountId);
+      const stays = isOn || creatorId === userAccountId || this.answersFor(chat, userAccountId);
+      if (!stays && takesPartNow) this.leave(chat, own);
+    }
+  }
+
+  /** For who doesn't answer for a child any more: out of the chats in which they were only with it. */
+  leaveChild(club: string, childId: number, userAccountId: number): void {
+    for (const chat of this.all.values()) {
+      const [one, other, ...guardians] = chat.members;
+      const own = guardians.find((member) => member.userAccountId === userAccountId);
+      const isChilds = one?.userAccountId === childId || other?.userAccountId === childId;
+      const isOver = own && takesPart(own) && !this.answersFor(chat, userAccountId);
+      if (chat.club === club && chat.record.conversationType === 'Standard' && isChilds && isOver)
+        this.leave(chat, own);
+    }
+  }
+
   /** Who is no longer in the club reads no more of what its groups write, and writes to no child. */
   leaveClub(club: string, userAccountId: number): void {
     for (const chat of this.all.values()) {

@@ -220,7 +220,8 @@ function postToEach(
   const people = members.map((one) => one.userAccountId);
   const isWhole = asked.length === new Set(userAccountIds).size;
   insist(people.length && isWhole, 'A message needs members to go to');
-  const teams = new Set(member.roles.map(({ teamId }) => teamId));
+  // Who shared one in a season that is over may never have met.
+  const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
   const near = members.every(
     (one) => one.administrator || one.treasurer || one.roles.some(({ teamId }) => teams.has(teamId)),
   );

@@ -79,23 +79,23 @@ it('keeps the old e-mail address until its owner opens the link that was sent to
   const save = (email: string) => ask('Wren Ito', 'updateProfile', { ...profile, email } as never);
   const confirm = (address: string) => {
     const { text } = world.outbox.letters.filter(({ to }) => to === address).at(-1)!;
-    const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
-    signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
+    const [, secret = ''] = /confirm\/(\S+)/.exec(text) ?? [];
+    return ask('Wren Ito', 'confirmSignIn', { secret });
   };
   expect(await save('wren@gmial.example')).toMatchObject({ toConfirm: true });
   expect(wren.email).toBe(before);
   expect(world.outbox.letters.at(-1)).toMatchObject({ to: before });
 
   await save('wren@gmail.example');
-  expect(() => confirm('wren@gmial.example')).toThrow('nothing to confirm');
-  confirm('wren@gmail.example');
+  await expect(confirm('wren@gmial.example')).rejects.toThrow('nothing to confirm');
+  await confirm('wren@gmail.example');
   expect(wren.email).toBe('wren@gmail.example');
 
   // A first one is there at once, and its owner's when they open the link.
   wren.email = '';
   await save('wren@home.example');
   expect([wren.email, world.unproven.has(wren.userAccountId)]).toEqual(['wren@home.example', true]);
-  confirm('wren@home.example');
+  await confirm('wren@home.example');
   expect(world.unproven.has(wren.userAccountId)).toBe(false);
 });
 

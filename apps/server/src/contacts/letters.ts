@@ -67,16 +67,36 @@ export const wishes: Record<Language, (wish: Wish) => string> = {
 
 /** About with what somebody signs in. */
 export const signInLetters = {
-  confirmAddress: {
+  confirmOwn: {
     en: ({ link }) => ({
-      subject: 'Please confirm your new address',
-      text: `Open this link to sign in with it: ${link}`,
+      subject: 'Please confirm that this is yours',
+      text: `Open this link where you are logged in, to log in with it from now on: ${link}`,
     }),
     es: ({ link }) => ({
-      subject: 'Confirma tu nueva dirección',
-      text: `Abre este enlace para entrar con ella: ${link}`,
+      subject: 'Confirma que esto es tuyo',
+      text: `Abre este enlace donde tengas la sesión iniciada, para entrar con ello a partir de ahora: ${link}`,
     }),
   } satisfies Letter<{ link: string }>,
+  codeElsewhere: {
+    en: ({ isMail, link, release }) => ({
+      subject: isMail ? 'Your Brivel code is on your phone' : 'Your Brivel code is in your e-mail',
+      text: `We sent it ${isMail ? 'as a text message' : 'by e-mail'}, since you never confirmed this ${isMail ? 'address' : 'number'}. Once you are logged in, confirm it here: ${link}\n\nIf that account isn’t yours, somebody mistyped theirs. Take it out there: ${release}`,
+    }),
+    es: ({ isMail, link, release }) => ({
+      subject: isMail ? 'Tu código de Brivel está en tu teléfono' : 'Tu código de Brivel está en tu correo',
+      text: `Te lo hemos enviado por ${isMail ? 'SMS' : 'correo'}, porque nunca confirmaste ${isMail ? 'esta dirección' : 'este número'}. Cuando hayas entrado, confírmalo aquí: ${link}\n\nSi esa cuenta no es tuya, alguien se equivocó al escribir. Quítalo de ella aquí: ${release}`,
+    }),
+  } satisfies Letter<{ isMail: boolean; link: string; release: string }>,
+  released: {
+    en: ({ way }) => ({
+      subject: 'Please check your details',
+      text: `We took ${way} out of your account: whoever reads there says that it isn’t yours. You can enter the right one in your profile.`,
+    }),
+    es: ({ way }) => ({
+      subject: 'Revisa tus datos',
+      text: `Hemos quitado ${way} de tu cuenta: quien lo recibe dice que no es tuyo. Puedes poner el correcto en tu perfil.`,
+    }),
+  } satisfies Letter<{ way: string }>,
   newAddress: {
     en: ({ address }) => ({
       subject: 'Your new e-mail address',
@@ -99,13 +119,31 @@ export const signInLetters = {
   } satisfies Letter<{ club: string; wish: Wish; link: string }>,
 };
 
-/** Where the owner confirms it. */
-export const confirmPages: Record<Language, { ask: string; yes: string; thanks: string; back: string }> = {
+interface ConfirmPage {
+  ask: string;
+  yes: string;
+  foreign: string;
+  release: string;
+  thanks: string;
+  back: string;
+}
+
+/** Where the owner confirms it, or somebody else that they have no such account. */
+export const confirmPages: Record<Language, ConfirmPage> = {
   en: {
     ask: 'Is that right?',
     yes: 'Yes, change it',
+    foreign: 'Somebody has your address or number in their account, and it isn’t yours.',
+    release: 'Yes, take it out there',
     thanks: 'Thank you',
     back: 'You can go back to the app.',
   },
-  es: { ask: '¿Es correcto?', yes: 'Sí, cambiarlo', thanks: 'Gracias', back: 'Puedes volver a la app.' },
+  es: {
+    ask: '¿Es correcto?',
+    yes: 'Sí, cambiarlo',
+    foreign: 'Alguien tiene tu dirección o tu número en su cuenta, y esa cuenta no es tuya.',
+    release: 'Sí, quitarlo de ahí',
+    thanks: 'Gracias',
+    back: 'Puedes volver a la app.',
+  },
 };

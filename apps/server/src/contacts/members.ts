@@ -12,6 +12,7 @@ import type {
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { addressWriters } from '@common/writers';
+import { chatsOf } from '../chats/state';
 import { anyOf, isIt, isNone } from '../doors';
 import { attendance } from '../events/events';
 import { inviteToPlanned } from '../events/state';
@@ -56,6 +57,7 @@ const administering = [
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
+    void session.member;
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
     const arrived = session.pass ? [] : session.world.opened(session.club, session.userId);
     for (const member of arrived) tellAdministrators(session, member);
@@ -542,6 +544,7 @@ function changeAddress(
   if (!accepted) return;
   const teamIds = changed.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, changed, teamIds);
+  chatsOf(session.world).followTeams(changed, teamIds);
   bringGuardiansToAll(session.world, changed);
   tellAccepted(session, changed, confirms);
   const own = familyOf(changed);

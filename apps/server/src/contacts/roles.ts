@@ -61,7 +61,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     holder.roles = holder.roles.filter((other) => other !== role);
     holder.edited = Date.now();
     withdrawFromPlanned(session.world, session.club, [holder], contactLabelId);
-    if (isPlayer) releaseGuardians(session, holder, contactLabelId);
+    if (isPlayer) releaseGuardians(session, holder.guardianIds, contactLabelId);
+    leaveChats(session, [holder.userAccountId, ...holder.guardianIds], [contactLabelId]);
     return { targetUserId: holder.userAccountId, contactLabelId };
   },
 
@@ -110,8 +111,24 @@ export function bringGuardiansToAll(world: World, child: Member): void {
   for (const { teamId } of teams) bringGuardians(world, child, teamId);
 }
 
+/** For who doesn't answer for a child any more. */
+export function releaseFromAll(session: Session, guardianId: number, child: Member): void {
+  const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => session.world.teams.has(id));
+  for (const teamId of teamIds) releaseGuardians(session, [guardianId], teamId);
+  leaveChats(session, [guardianId], teamIds);
+  chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
+}
+
+/** Who was there for a child leaves after it. */
+function leaveChats({ world, club }: Session, ids: readonly number[], teamIds: readonly number[]): void {
+  for (const id of ids) {
+    const member = world.membership(club, id);
+    if (member) chatsOf(world).followTeams(member, teamIds);
+  }
+}
+
 /** They leave with the last of their children; who only waits to be let in isn't there yet. */
-function releaseGuardians({ world, club }: Session, { guardianIds }: Member, teamId: number): void {
+function releaseGuardians({ world, club }: Session, guardianIds: readonly number[], teamId: number): void {
   for (const id of guardianIds) {
     const guardian = world.membership(club, id);
     const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');
@@ -171,6 +188,7 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
     member.roles.push(place);
     note(world, member, teamId, name, true);
     inviteToPlanned(world, member, [teamId]);
+    chatsOf(world).followTeams(member, [teamId]);
   }
   member.edited = Date.now();
   return place.addressLabelId;

@@ -1,11 +1,12 @@
 import { ageOf, isAdult } from '@common/members';
 import { languageOf } from '@common/site-pages';
+import type { ContactsMethods } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
 import { randomUUID } from 'node:crypto';
-import { File, insist, type Paths, type Session } from '../handlers';
-import { asName, writeToAddress } from '../letters';
+import { allow, File, type Handlers, insist, type Paths, type Session } from '../handlers';
+import { asName, type Language, writeToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
-import { codeGoesTo, ownerOf, registered, waysInto } from '../sign-up/accounts';
+import { codeGoesTo, isProven, ownerOf, plain, proved, registered, waysInto } from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
 
@@ -15,24 +16,29 @@ interface SignIn {
   mobiles?: Mobile[];
 }
 
+/**
+ * Whose wish it is. The `owner` proves one more address or number, a `club` changes what it knows, and a `reader` has mail
+ * from an account that isn't theirs.
+ */
+type Whose = 'owner' | 'club' | 'reader';
+
 interface Wish extends SignIn {
+  whose: Whose;
   /** The account's common credential: with it ends what was asked before the owner came. */
   owner: string;
-  /** The link went to the new address, which it proves. */
-  isOwn: boolean;
   until: number;
 }
 
-/** What others want to change, by the secret in the mail to the account's owner. */
+/** What is to be confirmed, by the secret in a letter about it. */
 const wishesOf = areaState(() => new Map<string, Wish>());
 
 const fortnight = 14 * 86_400_000;
 const numbersOf = (mobiles: Mobile[]) => String(mobiles.map(({ number }) => number).sort());
 
 /**
- * Changes with what somebody signs in. Their own new address counts once a link that was mailed there is opened: with a
- * mistyped one nobody gets in again. If another did it whose account is also used elsewhere, they could get in there:
- * then the owner is asked. This answers true while something is to be confirmed.
+ * Changes with what somebody signs in. An address, or the only number, counts once its owner has shown that they read what
+ * comes there: with a mistyped one they would be out, and somebody else in. If another did it whose account is also used
+ * elsewhere, they could get in there: then the owner is asked. This answers true while something is to be confirmed.
  */
 export function changeSignIn(session: Session, account: Account, asked: SignIn): boolean {
   const { email, mobiles } = asked;
@@ -43,37 +49,63 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   };
   if (!wish.email && wish.email !== '' && !wish.mobiles) return false;
   const { world, clubRecord } = session;
-  const language = languageOf(clubRecord);
-  const isOwn = !session.pass && account === world.accounts.get(session.userId);
-  const askToConfirm = (address: string) => {
-    const link = linkFor(world, account, { email: address }, true);
-    writeToAddress(session, address, language, signInLetters.confirmAddress, { link });
-  };
-  if (isOwn && account.email && wish.email) {
-    const { email: address, ...others } = wish;
-    Object.assign(account, others);
-    askToConfirm(address);
-    const { subject, text } = signInLetters.newAddress[language]({ address });
-    world.outbox.mail(account.email, subject, text);
-    return true;
+  if (!session.pass && account === world.accounts.get(session.userId)) {
+    return changeOwn(session, account, wish);
   }
   if (mayChange(session, account)) {
-    Object.assign(account, wish);
-    if (wish.email && account === world.accounts.get(account.userAccountId)) {
-      world.unproven.add(account.userAccountId);
-      // Else whoever signs in with it first begins anew, and is signed out elsewhere.
-      if (isOwn) askToConfirm(wish.email);
-    }
+    change(world, account, wish);
     return false;
   }
-  const link = linkFor(world, account, wish);
+  const link = linkFor(world, account, 'club', wish);
   const about = { club: asName(clubRecord.title), wish: named(wish), link };
-  const { subject, text } = signInLetters.confirmChange[language](about);
   const [first] = waysInto(account);
-  const place = first && codeGoesTo(world, account, first);
-  if (place?.includes('@')) world.outbox.mail(place, subject, text);
-  else if (place) world.outbox.text(place, text);
+  const letter = signInLetters.confirmChange[languageOf(clubRecord)](about);
+  if (first) world.outbox.send(codeGoesTo(world, account, first), letter);
   return true;
+}
+
+function changeOwn(session: Session, account: Account, { email, mobiles }: SignIn): boolean {
+  const { world, clubRecord } = session;
+  const before = account.email;
+  const [mobile] = mobiles ?? [];
+  const staysIn = !waysInto(account).length || (!!before && isProven(world, account, before.toLowerCase()));
+  const waits = { email: !!before && !!email, mobiles: !staysIn && !!mobile && !mobile.mobileVerified };
+  change(world, account, {
+    ...(email !== undefined && !waits.email && { email }),
+    ...(mobiles && !waits.mobiles && { mobiles }),
+  });
+  const language = languageOf(clubRecord);
+  const confirm = (way: string, wish: SignIn) => {
+    const link = linkFor(world, account, 'owner', wish);
+    writeToAddress(session, way, language, signInLetters.confirmOwn, { link });
+  };
+  if (email) confirm(email, { email });
+  if (mobile && waits.mobiles) confirm(mobile.number, { mobiles: [mobile] });
+  if (email && waits.email) world.outbox.send(before, signInLetters.newAddress[language]({ address: email }));
+  return waits.email || waits.mobiles;
+}
+
+/** Nobody has proven the new address yet. */
+function change(world: World, account: Account, wish: SignIn): void {
+  Object.assign(account, wish);
+  if (wish.email && account === world.accounts.get(account.userAccountId)) {
+    world.unproven.add(account.userAccountId);
+  }
+}
+
+/**
+ * For who asked to get in by what the account's owner never proved: the code went to what they did prove. Whoever reads
+ * this may be somebody else, and takes their address or number out of the account.
+ */
+export function tellOfCode(world: World, account: Account, way: string, language: Language): void {
+  const isMail = way.includes('@');
+  const known = account.mobiles.filter(({ number }) => plain(number) === way);
+  const wish = isMail ? { email: way } : { mobiles: known };
+  const links = {
+    link: linkFor(world, account, 'owner', wish),
+    release: linkFor(world, account, 'reader', wish),
+  };
+  world.outbox.send(way, signInLetters.codeElsewhere[language]({ isMail, ...links }));
 }
 
 /** Only a code that came to a number proves it. */
@@ -84,16 +116,17 @@ const asProven = (mobiles: Mobile[], { mobiles: known }: Account): Mobile[] =>
   }));
 
 /** A later wish takes the place of an earlier one. */
-function linkFor(world: World, { userAccountId }: Account, wish: SignIn, isOwn = false): string {
+function linkFor(world: World, { userAccountId }: Account, whose: Whose, wish: SignIn): string {
   const wishes = wishesOf(world);
   const owner = world.userHash(userAccountId);
   for (const [secret, known] of wishes) {
-    const isSame = known.owner === owner && Object.keys(known).some((key) => key in wish);
-    if (isSame) wishes.delete(secret);
+    const isSame = known.owner === owner && known.whose === whose;
+    if (isSame && Object.keys(wish).some((key) => key in known)) wishes.delete(secret);
   }
   const secret = randomUUID();
-  wishes.set(secret, { ...wish, owner, isOwn, until: Date.now() + fortnight });
-  return `${world.origin}/brivel/profile/confirm/${secret}`;
+  wishes.set(secret, { ...wish, whose, owner, until: Date.now() + fortnight });
+  // Whoever mistyped their new address has a stranger read the letter: only in the app it is sure who confirms.
+  return `${world.origin}${whose === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/'}${secret}`;
 }
 
 /** The owner with a credential of their own, who answers for a child wherever it is, and the club that made the account. */
@@ -115,35 +148,73 @@ const named = ({ email, mobiles }: SignIn) => ({
   ...(mobiles && { numbers: mobiles.map(({ number }) => number).join(', ') }),
 });
 
+function find(world: World, secret: string) {
+  const wish = wishesOf(world).get(secret);
+  const account = world.accounts.get(world.ownerOf(wish?.owner ?? ''));
+  insist(wish && account && wish.until > Date.now(), 'There is nothing to confirm');
+  return { account, wish };
+}
+
+function fulfil(world: World, secret: string, language: Language = 'en'): void {
+  const { account, wish } = find(world, secret);
+  const { whose, email, mobiles } = wish;
+  const isOne = ({ number }: Mobile) => !!mobiles?.some((other) => plain(other.number) === plain(number));
+  if (whose === 'reader') {
+    if (email && account.email.toLowerCase() === email) account.email = '';
+    account.mobiles = account.mobiles.filter((mobile) => !isOne(mobile));
+    const [place] = waysInto(account);
+    const way = email ?? mobiles?.[0]?.number ?? '';
+    if (place) world.outbox.send(place, signInLetters.released[language]({ way }));
+  } else {
+    const isTaken = email && registered(world, email.toLowerCase());
+    insist(!isTaken || isTaken === account, 'Another account has this e-mail address by now');
+    const owners = (mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
+    insist(
+      owners.every((owner) => owner === account),
+      'Another account has this phone number by now',
+    );
+    const isKnown = whose === 'owner' && account.mobiles.some(isOne);
+    change(world, account, {
+      ...(email !== undefined && { email }),
+      ...(mobiles && !isKnown && { mobiles }),
+    });
+    const [way] = [email?.toLowerCase(), ...(mobiles ?? []).map(({ number }) => plain(number))].filter(
+      Boolean,
+    );
+    if (whose === 'owner' && way) proved(world, account, way, account.userAccountId);
+  }
+  account.edited = Date.now();
+  wishesOf(world).delete(secret);
+}
+
+export const signInHandlers: Handlers<ContactsMethods> = {
+  confirmSignIn: allow('account', ({ secret }, { world, userId, pass }) => {
+    const { account, wish } = find(world, secret);
+    const isOwner = !pass && wish.whose === 'owner' && account.userAccountId === userId;
+    insist(isOwner, 'This link is for another account. Log in there, and open it again.');
+    fulfil(world, secret);
+    return {};
+  }),
+};
+
 export const signInChangePaths = (world: World): Paths => {
-  const find = (secret: string) => {
-    const wish = wishesOf(world).get(secret);
-    const account = world.accounts.get(world.ownerOf(wish?.owner ?? ''));
-    insist(wish && account && wish.until > Date.now(), 'There is nothing to confirm');
-    const { email, mobiles, isOwn } = wish;
-    return { account, isOwn, wish: { ...(email !== undefined && { email }), ...(mobiles && { mobiles }) } };
+  const outside = (secret: string) => {
+    const { wish } = find(world, secret);
+    insist(wish.whose !== 'owner', 'This is confirmed in the app');
+    return wish;
   };
   return {
     // Programs that look through mail open the links in it, so only the button changes anything.
     'GET /brivel/profile/confirm/': ({ rest, language }) => {
-      const { ask, yes } = confirmPages[language];
-      return new File(
-        'text/html',
-        outsidePage(ask, wishes[language](named(find(rest).wish)), { yes }, language),
-      );
+      const { whose, ...wish } = outside(rest);
+      const { ask, yes, foreign, release } = confirmPages[language];
+      const isForeign = whose === 'reader';
+      const text = isForeign ? foreign : wishes[language](named(wish));
+      return new File('text/html', outsidePage(ask, text, { yes: isForeign ? release : yes }, language));
     },
     'POST /brivel/profile/confirm/': ({ rest, language }) => {
-      const { account, isOwn, wish } = find(rest);
-      const isTaken = wish.email && registered(world, wish.email.toLowerCase());
-      insist(!isTaken || isTaken === account, 'Another account has this e-mail address by now');
-      const owners = (wish.mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
-      insist(
-        owners.every((owner) => owner === account),
-        'Another account has this phone number by now',
-      );
-      Object.assign(account, wish, { edited: Date.now() });
-      if (isOwn) world.unproven.delete(account.userAccountId);
-      wishesOf(world).delete(rest);
+      outside(rest);
+      fulfil(world, rest, language);
       const { thanks, back } = confirmPages[language];
       return new File('text/html', outsidePage(thanks, back, {}, language));
     },

@@ -2,7 +2,7 @@ import type { MembersCenterMethods } from '@common/wire/members-center';
 import { member } from '../contacts/doors';
 import { removeMember } from '../contacts/members';
 import { View } from '../contacts/records';
-import { bringGuardiansToAll } from '../contacts/roles';
+import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 
@@ -34,8 +34,10 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     if (!deleted) return { deleted };
     adult.edited = child.edited = Date.now();
     const contact = new View(session).contacts.contact(adult);
-    const isNeeded = adult.roles.length || adult.administrator || Object.keys(contact.dependants).length;
+    const isOnTeam = adult.roles.some(({ teamId }) => session.world.teams.has(teamId));
+    const isNeeded = isOnTeam || adult.administrator || Object.keys(contact.dependants).length;
     if (!isNeeded && adult.userAccountId !== session.userId) removeMember(session, contact);
+    else releaseFromAll(session, adult.userAccountId, child);
     return { deleted };
   },
 };

@@ -22,7 +22,14 @@ class Notifications {
 
   constructor(private readonly world: World) {}
 
+  /** Who is out of a club is told no more of it. */
   of(userId: number): Notification[] {
+    return this.all(userId).filter(
+      ({ dravoVoucher }) => !dravoVoucher || this.world.membership(dravoVoucher.club, userId),
+    );
+  }
+
+  private all(userId: number): Notification[] {
     const list = this.listOf(userId);
     if (this.withPast.has(userId)) return list;
     this.withPast.add(userId);
@@ -73,7 +80,7 @@ class Notifications {
   }
 
   remove(userId: number, named: Named): void {
-    const list = this.of(userId);
+    const list = this.all(userId);
     const index = list.findIndex(({ interactionNotificationId }) => isIt(named, interactionNotificationId));
     if (index >= 0) list.splice(index, 1);
   }

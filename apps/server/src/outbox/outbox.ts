@@ -44,6 +44,12 @@ export class Outbox {
     this.add({ by: 'text', to, subject: '', text });
   }
 
+  /** To an address or a number, whichever it is. */
+  send(to: string, { subject, text }: { subject: string; text: string }): void {
+    if (to.includes('@')) this.mail(to, subject, text);
+    else this.text(to, `${subject}. ${text}`);
+  }
+
   /** Calls with every new letter until the returned function is called. */
   read(reader: (letter: Letter) => void): () => void {
     this.readers.add(reader);

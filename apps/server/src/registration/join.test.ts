@@ -1,4 +1,5 @@
 import { countries } from '@common/countries';
+import { humanToken } from '@common/human-token';
 import type {
   RegistrationPerson,
   RegistrationSaveResult,
@@ -22,7 +23,10 @@ function setUp() {
   const paths = joinPaths(world);
   const save = (uuid: string, players: object[], guardians: object[] = []) =>
     paths['POST /brivel/Club/SaveRegistration.do']?.({
-      fields: { registration: JSON.stringify({ uuid, club: 'saltmarsh', players, guardians }) },
+      fields: {
+        registration: JSON.stringify({ uuid, club: 'saltmarsh', players, guardians }),
+        recaptchaToken: humanToken('SaveRegistration'),
+      },
       userId: 0,
     } as unknown as PathRequest) as RegistrationSaveResult;
   return { world, paths, save };

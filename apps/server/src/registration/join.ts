@@ -1,4 +1,5 @@
 import { countries } from '@common/countries';
+import { humanToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
 import { ageOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
@@ -13,13 +14,14 @@ import type {
   RegistrationSaveResult,
   TeamRegistrationData,
 } from '@common/wire/registration';
+import { chatsOf } from '../chats/state';
 import { welcomeLetter } from '../contacts/letters';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
-import { asName, asWritten, type Language, writeTo } from '../letters';
+import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
 import { words } from '../members-center/letters';
 import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
@@ -90,6 +92,9 @@ export const joinPaths = (world: World): Paths => ({
     const asked = JSON.parse(fields['registration'] ?? '{}') as RegistrationSaveRequest;
     const before = asked.uuid && savedOf(world).get(asked.uuid);
     if (before) return before;
+    // It writes to addresses that anybody may type.
+    const isPerson = fields['recaptchaToken'] === humanToken('SaveRegistration');
+    insist(userId || isPerson, 'This does not look like a person');
     const labels = labelsOf(world, asked.club);
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // Nothing is saved then: the person chooses again.
@@ -237,6 +242,7 @@ class Registration {
         );
       } else {
         inviteToPlanned(world, member, groups);
+        chatsOf(world).followTeams(member, groups);
         const others = chosen.filter((id) => !groups.includes(id));
         if (!member.waiting)
           hopedFor.set(
@@ -269,7 +275,9 @@ class Registration {
       if (!welcomeLive) return;
       const { firstName, lastName } = asked.players[place]!;
       const merge = (text: string) =>
-        text.replaceAll('!{firstName}', asName(firstName)).replaceAll('!{lastName}', asName(lastName));
+        text
+          .replaceAll('!{firstName}', nameOf(sender, firstName))
+          .replaceAll('!{lastName}', asName(lastName));
       const own = { subject: merge(welcomeSubject), text: merge(markupToText(welcomeEmail)) };
       writeTo(sender, [userAccountId], asWritten, own, choice);
     });

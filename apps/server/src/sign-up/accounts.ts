@@ -6,9 +6,6 @@ import { type Account, areaState, type World } from '../world';
 /** Only a few accounts have a password. */
 const passwordsOf = areaState(() => new Map<number, { salt: Buffer; hash: Buffer }>());
 
-/** Addresses and numbers, each after its account, that may be those of who held the account before its owner came. */
-const doubtfulOf = areaState(() => new Set<string>());
-
 export const accountPaths = (world: World): Paths => ({
   'POST /brivel/Login/UserCheck.do': ({ fields }): UserCheck => {
     const { mobileNumber = '', email = '' } = fields;
@@ -89,38 +86,62 @@ export function provenAccount(world: World, email: string): Account {
 
 /** Notes that who asks reads what comes to this address or number of the account. */
 export function proved(world: World, account: Account, way: string, asker = 0): void {
-  const { userAccountId, registered, mobiles } = account;
+  const { userAccountId, mobiles } = account;
+  const ways = waysInto(account);
+  if (!ways.some((one) => isProven(world, account, one))) {
+    // Codes that are on their way went to whoever reads there.
+    const others = ways.filter((one) => one !== way);
+    for (const proves of world.codes.keys()) {
+      if (others.some((other) => proves.endsWith(` ${other}`))) world.codes.delete(proves);
+    }
+    // Who is in the account already only adds to it.
+    if (asker !== userAccountId) beginAnew(world, account);
+  }
   const mobile = mobiles.find(({ number }) => plain(number) === way);
-  const isFirst = registered === -1 || (mobile ? !mobile.mobileVerified : world.unproven.has(userAccountId));
-  // Who is in the account already only adds to it.
-  if (isFirst && asker !== userAccountId) beginAnew(world, account, way);
   if (mobile) mobile.mobileVerified = true;
+  else world.unproven.delete(userAccountId);
+}
+
+/** Whether the account's owner has shown that they read what comes to one of its addresses and numbers. */
+export function isProven(
+  { unproven }: World,
+  { userAccountId, registered, mobiles }: Account,
+  way: string,
+): boolean {
+  if (registered === -1) return false;
+  const mobile = mobiles.find(({ number }) => plain(number) === way);
+  return mobile ? mobile.mobileVerified : !unproven.has(userAccountId);
 }
 
 /**
- * Where the code goes that lets somebody in by an address or number of the account. What was there before the owner came
- * stays, since it is mostly theirs, too; but its code goes to what they proved.
+ * Somebody gave these as their address and number, and never showed that they read there. What a club enters by them is for
+ * who does.
+ */
+export const isClaimed = (world: World, account: Account): boolean => {
+  const ways = waysInto(account);
+  return account.registered !== -1 && ways.length > 0 && !ways.some((way) => isProven(world, account, way));
+};
+
+/**
+ * Where the code goes that lets somebody in by an address or number of the account: to what its owner has proven, if
+ * there is anything. The rest may be mistyped, or somebody else's.
  */
 export function codeGoesTo(world: World, account: Account, way: string): string {
-  const isSure = (one: string) => !doubtfulOf(world).has(`${account.userAccountId} ${one}`);
-  return isSure(way) ? way : (waysInto(account).find(isSure) ?? way);
+  if (isProven(world, account, way)) return way;
+  return waysInto(account).find((one) => isProven(world, account, one)) ?? way;
 }
 
 export const waysInto = ({ email, mobiles }: Account): string[] =>
   [email.toLowerCase(), ...mobiles.map(({ number }) => plain(number))].filter(Boolean);
 
 /**
- * Somebody proved for the first time that an address or number is theirs. Whoever made the account in their name, or
- * entered them into a club, may not be in it with them.
+ * Nobody had proven anything of the account. Whoever made it in somebody's name, or entered them into a club, may not be
+ * in it with them.
  */
-function beginAnew(world: World, account: Account, proven: string): void {
+function beginAnew(world: World, account: Account): void {
   const { userAccountId, registered } = account;
-  for (const way of waysInto(account).filter((one) => one !== proven)) {
-    doubtfulOf(world).add(`${userAccountId} ${way}`);
-    for (const proves of world.codes.keys()) if (proves.endsWith(` ${way}`)) world.codes.delete(proves);
-  }
   passwordsOf(world).delete(userAccountId);
-  world.unproven.delete(userAccountId);
+  world.unproven.add(userAccountId);
   world.renewCredentials(userAccountId);
   if (registered === -1) account.registered = Date.now();
 }

@@ -1,7 +1,8 @@
 import { humanToken } from '@common/human-token';
 import type { MobileAnswer, OneTimeCheck, SocialAnswer } from '@common/wire/sign-up';
-import { expect, it } from 'vitest';
-import type { File, PathRequest } from '../handlers';
+import { expect, it, vi } from 'vitest';
+import { signInChangePaths, signInHandlers } from '../contacts/sign-in-changes';
+import { type File, type PathRequest, Session } from '../handlers';
 import { World } from '../world';
 import { oneTimeCodePaths } from './one-time-codes';
 import { phonePaths } from './phones';
@@ -11,17 +12,25 @@ const [number, email] = ['+447700955501', 'later@people.example'];
 
 function setUp() {
   const world = new World();
-  const paths = { ...phonePaths(world), ...oneTimeCodePaths(world), ...providerPaths(world) };
+  const paths = {
+    ...phonePaths(world),
+    ...oneTimeCodePaths(world),
+    ...providerPaths(world),
+    ...signInChangePaths(world),
+  };
   const ask = (path: string, query: Record<string, string>, userId = 0) => {
-    const request = { query: new URLSearchParams(query), fields: query, userId, language: 'en' };
+    const { rest } = query;
+    const request = { query: new URLSearchParams(query), fields: query, rest, userId, language: 'en' };
     return paths[path as keyof typeof paths]?.(request as unknown as PathRequest);
   };
   /** Asks for a code, and tells where it went. */
-  const send = (way: string) => {
+  const send = (way: string, userId = 0) => {
     const before = world.outbox.letters.length;
     if (way === number) {
       const fields = { mobileNumber: way, recaptchaToken: humanToken('RegisterMobile') };
-      expect(ask('GET /brivel/RegisterMobile.do', fields) as MobileAnswer).toMatchObject({ success: true });
+      expect(ask('GET /brivel/RegisterMobile.do', fields, userId) as MobileAnswer).toMatchObject({
+        success: true,
+      });
     } else {
       const fields = { email: way, recaptchaToken: humanToken('SendOneTimeLogin') };
       ask('POST /brivel/Login/SendOneTimeLogin.do', fields);
@@ -40,58 +49,86 @@ function setUp() {
   return { world, ask, send, enter };
 }
 
+const both = { firstName: 'Ana', lastName: 'Ruiz', email };
+
 it.each([
   ['number', number, email],
   ['address', email, number],
-])('gives an account to who first proves its %s, and no code to who held it before', (_, theirs, others) => {
+])('gives an account to who first proves its %s, and nobody who held it before stays in', (_, way, other) => {
   const { world, send, enter } = setUp();
-  const mobiles = [{ number, mobileVerified: others === number }];
-  const account = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email, mobiles });
-  if (theirs === email) world.unproven.add(account.userAccountId);
+  const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
+  world.unproven.add(account.userAccountId);
   const kept = world.signIn(account.userAccountId);
-  const { to, code: early } = send(others);
-  expect(to).toBe(others);
+  const { to, code: early } = send(other);
+  expect(to).toBe(other);
 
-  const own = enter(theirs, send(theirs).code)!;
+  const own = enter(way, send(way).code)!;
   expect([world.ownerOf(own), world.ownerOf(kept)]).toEqual([account.userAccountId, 0]);
-  expect(enter(others, early)).toBeUndefined();
+  expect(enter(other, early)).toBeUndefined();
   // It is most often their own, too, and so stays.
   expect([account.email, account.mobiles[0]?.number]).toEqual([email, number]);
 });
 
-it('sends the code for what was there before to what its owner proved', () => {
-  const { world, send, enter } = setUp();
-  const mobiles = [{ number, mobileVerified: false }];
-  const { userAccountId } = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email, mobiles });
-  const own = enter(number, send(number).code)!;
-  const { to, code } = send(email);
-  expect(to).toBe(number);
-  expect(world.outbox.letters.at(-1)).toMatchObject({ to: email, subject: expect.stringContaining('phone') });
-  expect(world.ownerOf(enter(email, code)!)).toBe(userAccountId);
-  expect(world.ownerOf(own)).toBe(userAccountId);
+it.each([
+  ['number', number, email],
+  ['address', email, number],
+])('lets nobody in by a mistyped %s, who takes it out of the account', async (_, way, proven) => {
+  const { world, ask, send, enter } = setUp();
+  const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: proven === number }] });
+  if (proven === number) world.unproven.add(account.userAccountId);
+  const kept = world.signIn(account.userAccountId);
+  const { to, code } = send(way);
+  expect(to).toBe(proven);
+  const { text } = world.outbox.letters.filter((letter) => letter.to === way).at(-1)!;
+  expect(text).not.toContain(code);
+  const [confirms = '', releases = ''] = [...text.matchAll(/confirm\/([\w-]+)/g)].map(([, secret]) => secret);
+
+  // Whoever reads there can't say that the account is theirs: only who is in it.
+  const page = 'POST /brivel/profile/confirm/';
+  const confirm = (userId: number) =>
+    signInHandlers.confirmSignIn!({ secret: confirms }, new Session(world, userId, ''));
+  expect(() => ask(page, { rest: confirms })).toThrow('in the app');
+  expect(() => confirm(world.personNamed('Bo Li').userAccountId)).toThrow('another account');
+  ask(page, { rest: releases });
+  expect([account.email, ...account.mobiles.map((mobile) => mobile.number)].filter(Boolean)).toEqual([
+    proven,
+  ]);
+  expect(world.ownerOf(kept)).toBe(account.userAccountId);
+
+  // The owner, who didn't mistype it, gets in, and from then on by it as well.
+  Object.assign(account, { email, mobiles: [{ number, mobileVerified: proven === number }] });
+  expect(world.ownerOf(enter(way, code)!)).toBe(account.userAccountId);
+  await confirm(account.userAccountId);
+  vi.useFakeTimers({ now: Date.now() + 120_000 });
+  expect(send(way).to).toBe(way);
+  vi.useRealTimers();
 });
 
 it('signs nobody out who proves a number of their own while they are signed in', () => {
   const { world, send, enter } = setUp();
-  const mobiles = [{ number, mobileVerified: false }];
-  const account = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email, mobiles });
-  const here = world.signIn(account.userAccountId);
-  enter(number, send(number).code, account.userAccountId);
-  expect(world.ownerOf(here)).toBe(account.userAccountId);
+  const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
+  const { userAccountId } = account;
+  const here = world.signIn(userAccountId);
+  const { to, code } = send(number, userAccountId);
+  expect(to).toBe(number);
+  // The code is of no use to who reads there without being in the account.
+  expect(enter(number, code)).toBeUndefined();
+  enter(number, code, userAccountId);
+  expect(world.ownerOf(here)).toBe(userAccountId);
   expect(account.mobiles[0]?.mobileVerified).toBe(true);
   expect(send(email).to).toBe(email);
 });
 
-it('ends the ways in through other services, too', () => {
+it('lets nobody in through another service by an address that was never proven, either', () => {
   const { world, ask, send, enter } = setUp();
   const mobiles = [{ number, mobileVerified: false }];
-  world.addAccount({ firstName: 'Sam', lastName: 'Newcomer', email: 'sam.google@people.example', mobiles });
+  const sam = { firstName: 'Sam', lastName: 'Newcomer', email: 'sam.google@people.example', mobiles };
+  world.unproven.add(world.addAccount(sam).userAccountId);
   const login = () => {
     const { content } = ask('GET /outside/sign-in', { client_id: 'google' }) as File;
     const [, authorizationCode = ''] = /code=([\w-]+)[^>]*>Sam Newcomer/.exec(String(content)) ?? [];
     return ask('POST /brivel/GoogleLogin.do', { type: 'google', authorizationCode }) as SocialAnswer;
   };
-  expect(login().user).toBeDefined();
   enter(number, send(number).code);
   expect(login()).toEqual({ error: 'please use your phone' });
 });

@@ -1,5 +1,6 @@
 import { humanToken } from '@common/human-token';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
+import { tellOfCode } from '../contacts/sign-in-changes';
 import { insist, type PathRequest, type Paths } from '../handlers';
 import { openRecord } from '../session/clubs';
 import type { World } from '../world';
@@ -21,8 +22,8 @@ export function oneTimeCodePaths(world: World): Paths {
     const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
     const place = account ? codeGoesTo(world, account, email) : email;
-    sendCode(world, place, codeLetter(code, language, link));
-    if (place !== email) sendCode(world, email, elsewhere[language]);
+    world.outbox.send(place, codeLetter(code, language, link));
+    if (account && place !== email) tellOfCode(world, account, email, language);
     return { result: 'sent_email' };
   };
 
@@ -43,23 +44,6 @@ export function oneTimeCodePaths(world: World): Paths {
       };
     },
   };
-}
-
-/** For who looks into their mail for a code that went to their phone. */
-const elsewhere = {
-  en: {
-    subject: 'Your Brivel code is on your phone',
-    text: 'We sent your one-time code as a text message, to the number with which you signed in first.',
-  },
-  es: {
-    subject: 'Tu código de Brivel está en tu teléfono',
-    text: 'Te hemos enviado el código de un solo uso por SMS, al número con el que entraste la primera vez.',
-  },
-};
-
-export function sendCode(world: World, place: string, { subject, text }: { subject: string; text: string }) {
-  if (place.includes('@')) world.outbox.mail(place, subject, text);
-  else world.outbox.text(place, `${subject}. ${text}`);
 }
 
 /** A mail, or a text message, with the code that proves who somebody is. */

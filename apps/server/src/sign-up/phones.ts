@@ -1,9 +1,10 @@
 import { humanToken } from '@common/human-token';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
+import { tellOfCode } from '../contacts/sign-in-changes';
 import { insist, type Paths } from '../handlers';
 import type { Account, World } from '../world';
 import { codeGoesTo, ownerOf, plain, proved } from './accounts';
-import { codeLetter, sendCode } from './one-time-codes';
+import { codeLetter } from './one-time-codes';
 
 /** What a code that was sent to a phone proves, for us and for the verification service, and what the service's word does. */
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
@@ -33,23 +34,26 @@ export function phonePaths(world: World): Paths {
   const asked = new Map<string, number>();
 
   /** No text message reaches a landline. */
+  const isLandline = (phone: string) => /^\+44[12]/.test(phone);
   const placeFor = (account: Account, phone: string) =>
-    codeGoesTo(world, account, (/^\+44[12]/.test(phone) && account.email.toLowerCase()) || phone);
+    codeGoesTo(world, account, (isLandline(phone) && account.email.toLowerCase()) || phone);
+  /** What a code proves that was sent to one more number of who is signed in. */
+  const adds = (asker: number) => `adds to ${asker} `;
 
-  const prove = (number: string, proof: string, code: string, asker: number): CodeAnswer => {
-    const phone = plain(number);
+  const prove = (phone: string, proof: string, code: string, asker: number): CodeAnswer => {
     const found = world.redeemCode(proof + phone, code);
     if (found !== 'right') return refusals[found];
     const account = ownerOf(world, phone);
     insist(account, 'Nobody has this number');
     const place = placeFor(account, phone);
-    insist(place === phone || proof === answers, 'The code for this number goes elsewhere');
-    proved(world, account, place, asker);
+    const isRight = proof === answers || place === phone || account.userAccountId === asker;
+    insist(isRight, 'The code for this number goes elsewhere');
+    proved(world, account, proof === answers ? place : phone, asker);
     return { userAccountId: account.userAccountId, userHash: world.signIn(account.userAccountId) };
   };
 
   return {
-    'GET /brivel/RegisterMobile.do': ({ query, language }): MobileAnswer => {
+    'GET /brivel/RegisterMobile.do': ({ query, userId, language }): MobileAnswer => {
       insist(
         query.get('recaptchaToken') === humanToken('RegisterMobile'),
         'This does not look like a person',
@@ -57,22 +61,28 @@ export function phonePaths(world: World): Paths {
       const phone = plain(query.get('mobileNumber') ?? '');
       const account = ownerOf(world, phone);
       if (!account) return { result: 'unknown' };
-      const place = placeFor(account, phone);
+      const isAdding = account.userAccountId === userId && !isLandline(phone);
+      const place = isAdding ? phone : placeFor(account, phone);
       // Text messages to other countries are the app's own affair.
       if (place === phone && query.get('clientSendSMS') === 'true' && !phone.startsWith('+44')) {
         return { clientShouldSMS: true, aLen: 6 };
       }
-      const before = asked.get(phone) ?? 0;
+      const proves = (isAdding ? adds(userId) : answers) + phone;
+      const before = asked.get(proves) ?? 0;
       if (before > Date.now() - patience) return { previousCodeRequest: before, aLen: 5 };
-      asked.set(phone, Date.now());
-      const { code } = world.issueCode(answers + phone);
-      sendCode(world, place, codeLetter(code, language));
+      asked.set(proves, Date.now());
+      const { code } = world.issueCode(proves);
+      world.outbox.send(place, codeLetter(code, language));
+      if (place !== phone && !isLandline(phone)) tellOfCode(world, account, phone, language);
       return { success: true, aLen: 5, ...(place.includes('@') ? { sentEmail: true } : { sentSms: true }) };
     },
-    'GET /brivel/VerifyMobile.do': ({ query, userId }) =>
-      prove(query.get('mobileNumber') ?? '', answers, query.get('activationCode') ?? '', userId),
+    'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
+      const phone = plain(query.get('mobileNumber') ?? '');
+      const proof = world.codes.has(adds(userId) + phone) ? adds(userId) : answers;
+      return prove(phone, proof, query.get('activationCode') ?? '', userId);
+    },
     'GET /brivel/VerifyFirebaseMobile.do': ({ query, userId }) =>
-      prove(query.get('mobileNumber') ?? '', confirmed, query.get('idToken') ?? '', userId),
+      prove(plain(query.get('mobileNumber') ?? ''), confirmed, query.get('idToken') ?? '', userId),
 
     // Plays the outside service that knows places: in which country one is, and where an address lies.
     'GET /outside/maps/api/geocode/json': ({ query }) => {

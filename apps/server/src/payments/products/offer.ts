@@ -111,7 +111,9 @@ function insistMayBuy(
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const { roles = [], waiting } = world.membership(club, userAccountId) ?? {};
-  const own = [...roles.map(({ teamId }) => teamId), waiting?.teamId ?? 0];
+  // Parents are on a team for their children's sake.
+  const places = roles.filter(({ name }) => name !== 'Guardian');
+  const own = [...places.map(({ teamId }) => teamId), waiting?.teamId ?? 0];
   insist(!teams.size || own.some((teamId) => teams.has(teamId)), 'This is for other teams');
   const age = ageOf(world.personIn(club, userAccountId)?.dob);
   const minimumAge = displayOptions?.minimumAge ?? -1;

@@ -171,7 +171,12 @@ export class AddressBookService extends AddressBook {
   async updateProfileFields(update: ProfileFieldsUpdate): Promise<Contact[] | false> {
     const answer = await told(this.toasts, this.wss.request('updateProfile', update));
     if (!answer) return false;
-    if (answer.toConfirm) void this.toasts.presentToastWithOptions('contacts.toConfirm');
+    if (answer.toConfirm) {
+      const isOwn = update.targetUserAccountId === this.user.getCurrentUser().userAccountId;
+      const number = update.updateFields.mobiles?.[0]?.number ?? '';
+      const text = this.language.text(isOwn ? 'contacts.toConfirmNumber' : 'contacts.toConfirm', { number });
+      void this.toasts.presentToastWithOptions(text);
+    }
     const contacts = answer.contacts ?? [];
     await this.take(contacts);
     return contacts;

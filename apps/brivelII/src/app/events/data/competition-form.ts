@@ -1,3 +1,4 @@
+import { readAddress } from '@common/read-address';
 import { CRICKET } from '@common/scores';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -62,5 +63,5 @@ function webAddress(text: string): string {
   const typed = text.trim();
   if (!typed) return '';
   const address = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(typed) ? typed : `https://${typed}`;
-  return URL.canParse(address) && /^https?:$/.test(new URL(address).protocol) ? address : '';
+  return /^https?:$/.test(readAddress(address)?.protocol ?? '') ? address : '';
 }

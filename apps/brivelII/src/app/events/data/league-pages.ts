@@ -1,5 +1,6 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { Environment } from '@common/environment';
+import { readAddress } from '@common/read-address';
 
 /** Markup of a league's page; empty for what it doesn't have. */
 export interface LeaguePages {
@@ -49,9 +50,8 @@ export function readFixtures(text: string, page: string): string {
 
 /** The server fetches whatever it is given, so it is given nothing else. */
 function isHockeyPage(page: string): boolean {
-  if (!URL.canParse(page)) return false;
-  const [asked, known] = [new URL(page), new URL(Environment.hockeyCompetitions)];
-  return asked.origin === known.origin && asked.pathname.startsWith(known.pathname);
+  const [asked, known] = [readAddress(page), new URL(Environment.hockeyCompetitions)];
+  return asked?.origin === known.origin && asked.pathname.startsWith(known.pathname);
 }
 
 function grab(url: string, querySelector: string): string {

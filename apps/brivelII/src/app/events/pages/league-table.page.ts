@@ -6,6 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
+import { readAddress } from '@common/read-address';
 import type { Competition } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -30,7 +31,7 @@ export class LeagueTableComponent extends ModalScreen<void> {
   protected readonly section = signal<'league' | 'fixtures'>('league');
   protected readonly games = linkedSignal(this.fixtures);
   protected readonly website = computed(() => {
-    const address = [this.sourceUrl(), this.comp()?.website].find((text) => text && URL.canParse(text));
+    const address = [this.sourceUrl(), this.comp()?.website].find((text) => text && readAddress(text));
     return address && /^https?:/i.test(address) ? address : undefined;
   });
 

@@ -57,9 +57,9 @@ export class HomeChecksService {
 
   async checkUserProfile(user: CurrentUser, club: ClubRecord): Promise<void> {
     const { fromReinit, justRegistered, didReload } = this.account;
-    // Who waits for the club's yes is asked once they are in.
-    const isEarly = justRegistered || isWaiting(user);
-    if (isEarly || this.haveCalledCheckedProfile || this.onWelcome()) return;
+    // Who waits for the club's yes is asked once they are in, and our support staff are members of none.
+    const isNoMember = justRegistered || isWaiting(user) || user.isSupportUser;
+    if (isNoMember || this.haveCalledCheckedProfile || this.onWelcome()) return;
     this.haveCalledCheckedProfile = true;
     // They count for the first start of home only: the next club may have something to ask.
     this.account.fromReinit = false;

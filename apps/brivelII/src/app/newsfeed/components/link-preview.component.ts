@@ -4,6 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { videoPreview } from '@app/shared/shared.screens';
+import { readAddress } from '@common/read-address';
 import type { LinkData } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -77,8 +78,9 @@ export class LinkPreviewComponent {
 
 /** Only of the service's own addresses: what merely names it may be anything. */
 export function youtubeId(address: string): string {
-  if (!URL.canParse(address)) return '';
-  const { hostname, pathname, searchParams } = new URL(address);
+  const url = readAddress(address);
+  if (!url) return '';
+  const { hostname, pathname, searchParams } = url;
   const isTheirs = /^((www|m)\.)?youtube(-nocookie)?\.com$/.test(hostname) || hostname === 'youtu.be';
   const id = searchParams.get('v') ?? pathname.split('/').pop() ?? '';
   return isTheirs && /^[\w-]{11}$/.test(id) ? id : '';

@@ -1,9 +1,10 @@
 import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';
+import { readAddress } from '@common/read-address';
 
 /** An address that may be opened outside the app; nothing for scripts, files and unknown schemes. */
 export function outsideAddress(text: string): string | undefined {
-  const address = URL.canParse(text, location.href) ? new URL(text, location.href) : undefined;
+  const address = readAddress(text, location.href);
   const known = ['http:', 'https:', 'mailto:', 'tel:', 'sms:'];
   return address && known.includes(address.protocol) ? address.href : undefined;
 }
@@ -12,9 +13,8 @@ export function outsideAddress(text: string): string | undefined {
 export function webAddressOf(typed: string): string | undefined {
   const text = typed.trim();
   const address = /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[\w.-]+:\d/.test(text) ? text : `https://${text}`;
-  if (!text || /\s/.test(text) || !URL.canParse(address)) return undefined;
-  const { protocol, hostname, href } = new URL(address);
-  return /^https?:$/.test(protocol) && hostname.includes('.') ? href : undefined;
+  const url = text && !/\s/.test(text) ? readAddress(address) : undefined;
+  return url && /^https?:$/.test(url.protocol) && url.hostname.includes('.') ? url.href : undefined;
 }
 
 /** The same for a link within a text, which may also write to somebody, call them, or lead to a heading. */

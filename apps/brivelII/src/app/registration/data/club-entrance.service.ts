@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
+import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SeoService } from '@app/platform/data/seo.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -27,6 +28,7 @@ export class ClubEntranceService {
   private readonly account = inject(UserAccountService);
   private readonly branding = inject(BrandingService);
   private readonly http = inject(HttpService);
+  private readonly human = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
   private readonly register = inject(ClubRegisterService);
   private readonly seo = inject(SeoService);
@@ -87,12 +89,15 @@ export class ClubEntranceService {
   /** Can be sent again after a lost answer: it is done once. */
   async save(request: RegistrationSaveRequest): Promise<RegistrationSaveResult> {
     const { userHash } = this.account.getCurrentUser();
-    const fields = { registration: JSON.stringify(request), ...(userHash && { userHash }) };
+    const noAnswer = () => {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    };
+    const recaptchaToken = await this.human.execute('SaveRegistration').catch(noAnswer);
+    const registration = JSON.stringify(request);
+    const fields = { registration, recaptchaToken, ...(userHash && { userHash }) };
     const text = await firstValueFrom(
       this.http.brivelPostEscape('/brivel/Club/SaveRegistration.do?dec=none', fields),
-    ).catch(() => {
-      throw new RequestError(this.language.text('signUp.noAnswer'));
-    });
+    ).catch(noAnswer);
     if (text === 'regGroup') throw new GroupGoneError(this.language.text('clubRegPage5.errorAssigningGroup'));
     if (text === 'error') throw new RequestError(this.language.text('registration.refused'));
     return JSON.parse(text) as RegistrationSaveResult;

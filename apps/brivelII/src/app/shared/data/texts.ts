@@ -75,5 +75,5 @@ export function uniqBy<T>(list: readonly T[], property: keyof T): T[] {
 }
 
 export function spaceBeforeSecondWord(text: string): string {
-  return text.replace(/(?<!^)[A-Z]/g, ' $&');
+  return text.replace(/[A-Z]/g, (letter, at) => (at ? ` ${letter}` : letter));
 }

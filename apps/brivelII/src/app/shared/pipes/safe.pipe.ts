@@ -1,6 +1,7 @@
 import { inject, Pipe, type PipeTransform, SecurityContext } from '@angular/core';
 import { DomSanitizer, type SafeHtml, type SafeResourceUrl } from '@angular/platform-browser';
 import { type Markup, sanitise, sanitiseIcon, sanitiseMessage } from '@app/platform/data/markup';
+import { readAddress } from '@common/read-address';
 import { IonicSafeString } from '@ionic/core/components';
 
 /**
@@ -44,7 +45,6 @@ export class SafePipe implements PipeTransform {
 }
 
 function embeddable(address: string): string {
-  if (!URL.canParse(address, location.href)) return 'about:blank';
-  const { protocol, origin, href } = new URL(address, location.href);
+  const { protocol = '', origin, href = '' } = readAddress(address, location.href) ?? {};
   return ['https:', 'blob:'].includes(protocol) || origin === location.origin ? href : 'about:blank';
 }

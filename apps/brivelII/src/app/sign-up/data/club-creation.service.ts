@@ -286,7 +286,8 @@ export class ClubCreation {
       );
       await this.smsSent(club, false);
     } else {
-      const sent = await this.mobiles.requestCode(mobile?.e164Number ?? mobile?.number ?? '');
+      const number = mobile?.e164Number ?? mobile?.number ?? '';
+      const sent = await this.mobiles.requestCode(number, undefined, this.user.userHash);
       if (sent) await this.smsSent(club, sent.clientShouldSMS, sent.codeLength);
       else await this.giveUp(club);
     }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ClientSmsUtilsService } from '@app/platform/data/client-sms-utils.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstValueFrom } from 'rxjs';
 
 /** How a code for a phone number was sent. */
@@ -17,12 +18,20 @@ export interface SentToMobile {
 /** Asks the server for the code that proves a phone number. */
 @Injectable({ providedIn: 'root' })
 export class MobileSignInService {
+  private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
   private readonly human = inject(HumanVerificationService);
   private readonly sms = inject(ClientSmsUtilsService);
 
-  /** Nothing when the server doesn't know the number. */
-  async requestCode(mobileNumber: string, recaptchaToken?: string): Promise<SentToMobile | undefined> {
+  /**
+   * Nothing when the server doesn't know the number. To who adds it to their account the code comes there; to who gets in by
+   * it, where they have proven to read it.
+   */
+  async requestCode(
+    mobileNumber: string,
+    recaptchaToken?: string,
+    credential = this.account.getCurrentUser().userHash,
+  ): Promise<SentToMobile | undefined> {
     const fields = new URLSearchParams({
       mobileNumber,
       emailReady: 'true',
@@ -30,7 +39,9 @@ export class MobileSignInService {
       clientSendSMS: String(this.sms.clientShouldSMS),
       dec: 'none',
     });
-    const answer = await firstValueFrom(this.http.absoluteGetText(`/brivel/RegisterMobile.do?${fields}`));
+    const answer = await firstValueFrom(
+      this.http.absoluteGetText(`/brivel/RegisterMobile.do?${fields}`, credential),
+    );
     const clientShouldSMS = this.sms.getClientSend(answer);
     const wasSent = /"success"|previousCodeRequest|"sentEmail":true|"sentSms":true|activationCode/.test(
       answer,

@@ -91,7 +91,8 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   protected readonly sendAgain = new Task(async () => {
     const value = this.numberObj();
     this.boxes().clear();
-    const sent = await this.mobiles.requestCode(typeof value === 'string' ? value : (value?.number ?? ''));
+    const number = typeof value === 'string' ? value : (value?.number ?? '');
+    const sent = await this.mobiles.requestCode(number, undefined, this.credential());
     await this.toast.presentToast(sent ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
   });
 

@@ -1,3 +1,4 @@
+import { readAddress } from '@common/read-address';
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire/website';
@@ -278,5 +279,5 @@ const rooted = (address: string) => (address === '/' ? address : `/${plainAddres
 
 function pathOf(address: string): string {
   if (!address.includes('http')) return address.trim();
-  return URL.canParse(address) ? new URL(address).pathname : '';
+  return readAddress(address)?.pathname ?? '';
 }

@@ -1,9 +1,10 @@
 import { Environment } from '@common/environment';
+import { readAddress } from '@common/read-address';
 import type { ClubRecord } from '@common/wire/session';
 
 /** Whether a text is the whole address of a page on the web. */
 export function isWebAddress(text: string): boolean {
-  return URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol);
+  return /^https?:$/.test(readAddress(text)?.protocol ?? '');
 }
 
 /** The address of a page as it is compared: records have it without a leading "/", links may have one. */

@@ -1,4 +1,5 @@
 import { type PictureSize, smallPicture } from '@app/platform/data/addresses';
+import { readAddress } from '@common/read-address';
 import { plainAddress } from '../data/site-links';
 import { dirRoute } from './template-tags';
 
@@ -18,8 +19,8 @@ export function linkAddress(
 /** A whole address on the web, or one to write or call to. */
 export function outside(text: string): string | null {
   const known = ['http:', 'https:', 'mailto:', 'tel:'];
-  const address = text.trim();
-  return URL.canParse(address) && known.includes(new URL(address).protocol) ? new URL(address).href : null;
+  const address = readAddress(text.trim());
+  return address && known.includes(address.protocol) ? address.href : null;
 }
 
 /**

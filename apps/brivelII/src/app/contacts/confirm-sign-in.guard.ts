@@ -1,0 +1,24 @@
+import { inject } from '@angular/core';
+import { type CanActivateFn, Router } from '@angular/router';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { filter, firstValueFrom } from 'rxjs';
+
+/** The link that came to somebody's own new address or number. It leads home, whatever became of it. */
+export const confirmSignIn: CanActivateFn = async ({ params }) => {
+  const account = inject(UserAccountService);
+  const home = inject(Router).parseUrl('/app/dashboard');
+  const toasts = inject(ToastService);
+  const wss = inject(WebsocketService);
+  await firstValueFrom(account.isAuthenticated.pipe(filter(Boolean)));
+  try {
+    await wss.request('confirmSignIn', { secret: String(params['secret']) });
+    await account.getFreshUserDetails();
+    void toasts.presentToastWithOptions('contacts.confirmed');
+  } catch (error) {
+    if (!(error instanceof RequestError)) throw error;
+    void toasts.presentToastWithOptions(error.message);
+  }
+  return home;
+};

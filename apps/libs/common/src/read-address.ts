@@ -1,0 +1,8 @@
+/** The parts of a web address; nothing for what is none. Phones of some years ago don't know `URL.canParse()`. */
+export function readAddress(text: string, base?: string): URL | undefined {
+  try {
+    return new URL(text, base);
+  } catch {
+    return undefined;
+  }
+}
