@@ -4,7 +4,7 @@ import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } fro
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
 import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
-import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { allow, type Handlers, insist, type Named, type Session } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
@@ -13,7 +13,7 @@ import { Contacts } from './records';
 import { directoryOf } from './state';
 
 export const roleHandlers: Handlers<ContactsMethods> = {
-  getClubRoles: (_, { world, club }) => ({ clubRoles: rolesOf(world, club) }),
+  getClubRoles: allow('waiting', (_, { world, club }) => ({ clubRoles: rolesOf(world, club) })),
 
   createClubRole: (role, session) => {
     insist(session.administrator, 'Only administrators may add roles');

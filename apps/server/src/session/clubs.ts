@@ -1,6 +1,7 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { Session } from '../handlers';
 import { isPersonal } from '../passes';
+import { mayEditSite } from '../website/rights';
 import type { KeptClub } from '../world';
 
 /** Whether everybody may know it of a club, such as visitors of its website, or only its members. */
@@ -53,7 +54,8 @@ const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'
 export function clubFor({ world, userId, pass }: Session, record: KeptClub): ClubRecord {
   const member = world.membership(record.club, userId);
   if (!member || (pass && !isPersonal(pass))) return openRecord(record);
-  if (!member.waiting) return wholeRecord(record);
+  const isEditor = !member.waiting && !pass && mayEditSite(world, record.club, userId);
+  if (!member.waiting) return isEditor ? wholeRecord(record) : withoutReaders(wholeRecord(record));
   // Who waits may pay already, for which the app asks what the club takes.
   const { stripeConnectedAccountId, goCardlessAccountId } = record;
   return { ...openRecord(record), stripeConnectedAccountId, goCardlessAccountId };
@@ -66,17 +68,21 @@ export function wholeRecord({ unseen, ...record }: KeptClub): ClubRecord {
 }
 
 export function openRecord(record: KeptClub): ClubRecord {
-  const { sitesData, partnerData, ...others } = record;
-  const open = Object.entries(others).filter(([name]) => readers[name as keyof typeof readers] === 'anybody');
-  // Visitors write to lists of the website, and don't learn who reads them, only that somebody does.
-  const { clubEmail = {}, ...site } = sitesData ?? {};
-  const hidden = (emails: string[] = []) => emails.filter((email) => email.trim()).map(() => '*');
-  const lists = Object.fromEntries(Object.entries(clubEmail).map(([list, emails]) => [list, hidden(emails)]));
-  const { alertTicker } = partnerData ?? {};
+  const open = Object.entries(record).filter(([name]) => readers[name as keyof typeof readers] === 'anybody');
+  const { alertTicker } = record.partnerData ?? {};
   return {
-    ...(Object.fromEntries(open) as unknown as ClubRecord),
-    ...(sitesData && { sitesData: { ...site, clubEmail: lists } }),
+    ...withoutReaders(Object.fromEntries(open) as unknown as ClubRecord),
     // The line that the club wants on its website, too.
     ...(alertTicker?.onWeb && { partnerData: { alertTicker } }),
   };
+}
+
+/** People write to lists of the website, and don't learn who reads them, only that somebody does. */
+function withoutReaders(record: ClubRecord): ClubRecord {
+  const { sitesData } = record;
+  const hidden = (emails: string[] = []) => emails.filter((email) => email.trim()).map(() => '*');
+  const lists = Object.entries(sitesData?.clubEmail ?? {}).map(([list, emails]) => [list, hidden(emails)]);
+  return sitesData
+    ? { ...record, sitesData: { ...sitesData, clubEmail: Object.fromEntries(lists) } }
+    : record;
 }

@@ -69,11 +69,11 @@ function privacyOf(world: World, club: KeptClub): UserAttribute[] {
 const assistantThread = 'usedBrivelAIBot';
 
 export const marks: Handlers<SignUpMethods> = {
-  recordAction: ({ name }, { world, userId }) => {
+  recordAction: allow('waiting', ({ name }, { world, userId }) => {
     const { actions } = marksOf(world);
     actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));
     return {};
-  },
+  }),
   getUserActions: allow('waiting', ({ targetUserAccountId }, { world, club, userId, user }) => {
     const { actions, attributes } = marksOf(world);
     const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, userId);

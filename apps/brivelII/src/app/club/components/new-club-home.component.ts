@@ -8,9 +8,11 @@ import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
+import { isWaiting } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { map } from 'rxjs';
 import { ClubFixturesService } from '../data/club-fixtures.service';
 import { publishedNews } from '../data/news';
 import { RewardsPromptService } from '../data/rewards-prompt.service';
@@ -42,6 +44,7 @@ export class NewClubHomeComponent {
   protected readonly reports = signal<SitePage[] | undefined>(undefined);
   protected readonly siteSettings = signal<SiteSettings | undefined>(undefined);
   protected readonly fixSections = toSignal(inject(ClubFixturesService).sections);
+  protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
   /** The place of the results among the news: after the first one, when there is one. */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
   protected readonly isEmpty = computed(

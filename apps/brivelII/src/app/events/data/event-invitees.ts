@@ -3,7 +3,6 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { told } from '@app/session/data/told';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { isCancelled, sellsPlaces } from '@common/events';
@@ -40,7 +39,6 @@ type PlaceMethod =
 /** The people invited to events: their answers, and who is picked. */
 export abstract class EventInvitees extends EventSync {
   protected readonly actions = inject(UserActionService);
-  protected readonly user = inject(UserAccountService);
   private readonly invoices = inject(ClubInvoicesService);
   protected readonly dates = inject(DateTimeService);
 

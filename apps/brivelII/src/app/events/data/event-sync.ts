@@ -10,8 +10,10 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isLiveEvent } from '@common/events';
+import { isWaiting } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,
@@ -59,6 +61,7 @@ export abstract class EventSync {
   protected readonly pending = inject(PendingAnswersService);
   protected readonly bsms = inject(SocketSubjectCacheService);
   protected readonly store = inject(StoreWorkerAdapterService);
+  protected readonly user = inject(UserAccountService);
   private readonly crs = inject(ClubRegisterService);
   protected readonly headless = inject(EventPublishService).showPuppet();
 
@@ -265,7 +268,8 @@ export abstract class EventSync {
     try {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
       const { club } = this.clubs.getCurrentClub();
-      if (this.headless || this.crs.isRegForm()) return false;
+      // Who waits to be let in has none.
+      if (this.headless || this.crs.isRegForm() || isWaiting(this.user.getCurrentUser())) return false;
       const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
       if (club !== this.clubs.getCurrentClub().club) return false;
       const { isKnown } = this.stored;

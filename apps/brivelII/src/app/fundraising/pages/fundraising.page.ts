@@ -11,6 +11,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
+import { isWaiting } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -50,6 +51,7 @@ export class FundraisingPage {
   });
   private readonly rights = inject(RightsService).rights;
 
+  protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
   protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
   protected readonly ticketPage = computed(() => ticketPage(this.currentClub()));

@@ -164,6 +164,7 @@ export abstract class NewsfeedSync {
   async doFetchChecks(clear = false): Promise<void> {
     if (!this.held.value) return this.getStoredNewsFeed();
     if (clear) this.socialChecks.clear();
+    if (isWaiting(this.user.getCurrentUser())) return;
     const { socialHandles } = this.clubs.getCurrentClub();
     const { facebook, instagram, twitter } = socialHandles ?? {};
     await Promise.all([
@@ -305,6 +306,8 @@ export abstract class NewsfeedSync {
 
   private wsBrivelNewsFeed(everything = false): Promise<void> {
     return this.once(FeedSourceKind.brivel, async () => {
+      // Who waits to be let in has none.
+      if (isWaiting(this.user.getCurrentUser())) return this.heard.next(true);
       const asked = Date.now();
       const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
       const lastNewsfeedPostId = this.posts.find(isMembersPost)?.newsfeedPostId;
