@@ -54,8 +54,10 @@ const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'
 export function clubFor({ world, userId, pass }: Session, record: KeptClub): ClubRecord {
   const member = world.membership(record.club, userId);
   if (!member || (pass && !isPersonal(pass))) return openRecord(record);
-  const isEditor = !member.waiting && !pass && mayEditSite(world, record.club, userId);
-  if (!member.waiting) return isEditor ? wholeRecord(record) : withoutReaders(wholeRecord(record));
+  if (!member.waiting) {
+    const isEditor = pass?.purpose !== 'registration' && mayEditSite(world, record.club, userId);
+    return isEditor ? wholeRecord(record) : withoutReaders(wholeRecord(record));
+  }
   // Who waits may pay already, for which the app asks what the club takes.
   const { stripeConnectedAccountId, goCardlessAccountId } = record;
   return { ...openRecord(record), stripeConnectedAccountId, goCardlessAccountId };
