@@ -298,9 +298,10 @@ export class NotificationService {
       .pushes('vimblyGenerate', { everyClub: true })
       .subscribe(() => this.vimblyProgress.decreaseProgress());
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost, error }) => {
-      // What failed may still have the picture that was made of it before.
-      if (error) void this.toasts.presentToastWithOptions(error);
-      else if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
+      const isOpen = !!vimblyPost && this.vimblyProgress.watched.has(vimblyPost.vimblyPostId);
+      // What failed may still have the picture that was made of it before. Who has it open reads there why.
+      if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
+      if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
     });
   }
 

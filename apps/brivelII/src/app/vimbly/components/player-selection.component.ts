@@ -78,7 +78,10 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     const answer = await this.preview.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
     if (!answer || Array.isArray(answer.selected)) return;
     const { userAccountId: baseUserAccountId, firstName, lastName, shirtNumber } = entryOf(answer.selected);
-    this.update({ modifications: { baseUserAccountId, firstName, lastName, shirtNumber } });
+    // A medium with which the post began waited for somebody.
+    const { clubMedia, mediaSettings: settings } = (!this.player() && this.data().modifications) || {};
+    const medium = clubMedia && { clubMedia, mediaSettings: settings };
+    this.update({ modifications: { baseUserAccountId, firstName, lastName, shirtNumber, ...medium } });
   }
 
   protected remove(): void {

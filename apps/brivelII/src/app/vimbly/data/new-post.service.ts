@@ -126,7 +126,7 @@ export class NewPostService {
     const players = async (): Promise<VimblySection> => ({
       type: 'Players',
       data: {
-        teamsheet: start.event ? await this.picked(start.event) : await this.playersOf(start.team),
+        teamsheet: await this.teamsheet(type, start),
         subStaff: [],
         nameFormat: type === 'squad' ? 'fullNames' : 'surnames',
         displayCol: 'shirtNo',
@@ -140,7 +140,12 @@ export class NewPostService {
       case 'result':
         return [await match(), media, layout(), branding, sponsors];
       case 'profile':
-        return [{ type: 'Profile', data: {} }, layout({ headline: '' }), branding, sponsors];
+        return [
+          { type: 'Profile', data: await this.profile(start.clubMedia) },
+          layout({ headline: '' }),
+          branding,
+          sponsors,
+        ];
       case 'fixtures':
       case 'results':
         return [
@@ -170,6 +175,35 @@ export class NewPostService {
       default:
         return [];
     }
+  }
+
+  /** In a squad a medium belongs to the player whom it shows. */
+  private async teamsheet(type: VimblyPostType, { event, team, clubMedia }: StartData) {
+    const people = event ? await this.picked(event) : await this.playersOf(team);
+    const shown = type === 'squad' && clubMedia && (await this.shownOn(clubMedia));
+    if (!shown) return people;
+    const filmed = { ...shown, clubMedia, mediaSettings: mediaSettings({ duration: 2.5 }) };
+    const isOther = ({ userAccountId }: VimblyTeamsheetPerson) => userAccountId !== shown.userAccountId;
+    return people.every(isOther)
+      ? [...people, filmed]
+      : people.map((person) => (isOther(person) ? person : { ...person, ...filmed }));
+  }
+
+  /** With whom a medium shows. Without a name on it, it waits for the player who is chosen. */
+  private async profile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
+    if (!clubMedia) return {};
+    const shown = await this.shownOn(clubMedia);
+    const { userAccountId: baseUserAccountId = 0, firstName = '', lastName = '', shirtNumber } = shown ?? {};
+    const who = { baseUserAccountId, firstName, lastName, shirtNumber };
+    return { modifications: { ...who, clubMedia, mediaSettings: mediaSettings({ duration: 8 }) } };
+  }
+
+  private async shownOn({ resourceTags }: ClubMedia): Promise<VimblyTeamsheetPerson | undefined> {
+    const tag = resourceTags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
+    if (!tag) return undefined;
+    await this.membersKnown();
+    const contact = this.book.getContactSync(tag.targetId);
+    return contact && entryOf(contact);
   }
 
   private mediaSection(type: VimblyPostType, clubMedia?: ClubMedia): VimblySection {

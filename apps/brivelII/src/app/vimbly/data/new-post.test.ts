@@ -2,13 +2,14 @@ import { TestBed } from '@angular/core/testing';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { hasScore } from '@common/scores';
+import type { ClubMedia } from '@common/wire/media';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { NewPostService } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
 import { sectionOf } from './sections';
 
-it('begins with the match, its score, its line-up and the club’s colours', async () => {
+it('begins with the match, its score, its line-up, the club’s colours and who is on a photo', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const calendar = TestBed.inject(EventFixtureService);
@@ -36,5 +37,22 @@ it('begins with the match, its score, its line-up and the club’s colours', asy
   const lineUp = posts.make('teamsheet', club, getCurrentUser(), { event });
   await vi.advanceTimersByTimeAsync(2000);
   const teamsheet = await lineUp;
-  expect(sectionOf(teamsheet, 'Players')?.data.teamsheet?.length).toBeGreaterThan(5);
+  const players = sectionOf(teamsheet, 'Players')?.data.teamsheet ?? [];
+  expect(players.length).toBeGreaterThan(5);
+
+  const [{ userAccountId: targetId } = {}] = players;
+  const resourceTags = [{ targetType: 'USER_ACCOUNT', targetId }];
+  const clubMedia = { clubMediaId: 7, resourceTags } as unknown as ClubMedia;
+  const shown = async (type: 'profile' | 'squad', tags = resourceTags) => {
+    const medium = { ...clubMedia, resourceTags: tags } as ClubMedia;
+    const made = posts.make(type, club, getCurrentUser(), { clubMedia: medium });
+    await vi.advanceTimersByTimeAsync(2000);
+    return made;
+  };
+  const player = sectionOf(await shown('profile'), 'Profile')?.data.modifications;
+  expect(player).toMatchObject({ baseUserAccountId: targetId, clubMedia: { clubMediaId: 7 } });
+  const nobody = sectionOf(await shown('profile', []), 'Profile')?.data.modifications;
+  expect(nobody).toMatchObject({ baseUserAccountId: 0, clubMedia: { clubMediaId: 7 } });
+  const squad = sectionOf(await shown('squad'), 'Players')?.data.teamsheet;
+  expect(squad).toMatchObject([{ userAccountId: targetId, clubMedia: { clubMediaId: 7 } }]);
 });

@@ -4,6 +4,8 @@ import { BehaviorSubject, type Observable } from 'rxjs';
 /** How many graphics and videos the server is making for the person. */
 @Injectable({ providedIn: 'root' })
 export class VimblyProgressService {
+  /** Posts that are open where they are made, which is told there when they fail. */
+  readonly watched = new Set<number>();
   private readonly vimblyProgressSubject = new BehaviorSubject(0);
   readonly vimblyProgress: Observable<number> = this.vimblyProgressSubject;
 

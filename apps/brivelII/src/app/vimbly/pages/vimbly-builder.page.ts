@@ -178,6 +178,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const destroyed = inject(DestroyRef);
     destroyed.onDestroy(() => {
       this.saver().stop();
+      this.progress.watched.delete(this.post().vimblyPostId);
       clearInterval(this.looking);
     });
     const timer = setTimeout(() => void this.prompt(), 1000);
@@ -247,6 +248,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         return;
       }
       const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
+      this.progress.watched.add(this.post().vimblyPostId);
       await this.rendering.generate(this.post(), this.currentClub(), this.caption(), this.imageTime(), width);
       this.lookWhatBecame();
     } catch (error) {
@@ -359,7 +361,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const { type } = this.post();
     const title = this.language.text(`Vimbly.builder.title.${type}`);
     const player = type === 'profile' && sectionOf(this.post(), 'Profile')?.data.modifications;
-    if (player) return `${title}: ${fullName(player)}`;
+    if (player && fullName(player)) return `${title}: ${fullName(player)}`;
     const match =
       (type === 'result' || type === 'teamsheet') && sectionOf(this.post(), 'EventInfo')?.data.modifications;
     return match ? `${title}: ${match.teamName} vs ${match.opponent}` : title;
