@@ -43,6 +43,40 @@ it('links a relative who sees no more of a child than others, until they answer 
   expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: false });
 });
 
+it('lets a guardian go with the last child, whatever team they were on in a season that is over', async () => {
+  const { ask, world } = setUp();
+  const join = (firstName: string, fields: object = {}) => {
+    const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '' });
+    return world.join('saltmarsh', userAccountId, fields);
+  };
+  const place = {
+    addressLabelId: 99_999,
+    teamId: 99_999,
+    name: 'Guardian',
+    isManager: false,
+    isPlayer: false,
+  };
+  const adult = join('Ana', { roles: [place] });
+  const child = join('Leo', { guardianIds: [adult.userAccountId] });
+  const ids = { guardianUserId: adult.userAccountId, dependantUserId: child.userAccountId };
+  expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: true });
+  expect(world.membership('saltmarsh', adult.userAccountId)).toBeUndefined();
+});
+
+it('tells who is out of the club no more of it', async () => {
+  const { ask, id, world } = setUp();
+  const wren = id('Wren Ito');
+  const message = { userAccountIds: [wren], message: 'The car park is closed', targetUrl: '' };
+  await ask(administrator, 'sendDirectMessage', message as Request<'sendDirectMessage'>);
+  const clubs = async () => {
+    const { unviewedNotifications = [] } = await ask('Wren Ito', 'unviewedNotifications', {});
+    return unviewedNotifications.map(({ dravoVoucher }) => dravoVoucher?.club);
+  };
+  expect(await clubs()).toContain('saltmarsh');
+  world.leave('saltmarsh', wren);
+  expect(await clubs()).not.toContain('saltmarsh');
+});
+
 it('invites members of the club only, and without any sends the sender a test', async () => {
   const { ask, id, world } = setUp();
   const mail = { isSeasonOptIn: false, subject: 'Join us', paragraphs: ['One', 'Two'] };
