@@ -10,6 +10,7 @@ import { PushNotificationService } from '@app/newsfeed/data/push-notification.se
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -19,7 +20,7 @@ import { followJob } from '@app/shared/data/follow-job';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
 import { Environment } from '@common/environment';
@@ -57,6 +58,7 @@ export class SideMenuComponent {
   private readonly tour = inject(OnboardingSlidesService);
   private readonly userAccount = inject(UserAccountService);
   private readonly version = inject(AppVersionService);
+  private readonly resolution = inject(ResolutionService);
   private readonly routes = inject(Router).config;
 
   readonly logoutClicked = output();
@@ -188,7 +190,7 @@ export class SideMenuComponent {
   protected async membershipCards(): Promise<void> {
     await this.menu.close();
     const inputs = { currentClub: this.club(), currentUser: this.user() };
-    await this.modals.open(membershipCards, inputs, this.card());
+    await this.modals.open(membershipCards, inputs, this.resolution.isMobileResolution ? this.card() : panel);
   }
 
   protected async changeLanguage(): Promise<void> {

@@ -227,11 +227,10 @@ export class MyPaymentsPage {
   }
 
   protected async goToPasses(): Promise<void> {
-    await this.modals.open(
-      membershipCards,
-      { currentClub: this.currentClub(), currentUser: this.currentUser() },
-      panel,
-    );
+    const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
+    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
+    const look = this.resolution.isMobileResolution ? { presentingElement, canDismiss: true } : panel;
+    await this.modals.open(membershipCards, inputs, look);
   }
 
   protected async openDonation(): Promise<void> {
