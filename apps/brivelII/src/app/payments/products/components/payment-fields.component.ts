@@ -314,4 +314,5 @@ const stateOf = (form: PaymentForm) => ({
   ...form.getRawValue(),
   isValid: form.valid,
   isRateWrong: form.hasError('vat'),
+  isRateTyped: form.controls.vat.touched || form.controls.vat.dirty,
 });
