@@ -134,14 +134,7 @@ export class CheckinMainComponent {
   }
 
   private async sayUnreachable(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'poorInternetConnection',
-      message: 'pleaseTryAgain',
-      buttons: ['validate.okButton'],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('poorInternetConnection', 'pleaseTryAgain', 'Ok', { backdropDismiss: false });
     location.reload();
   }
 

@@ -17,6 +17,7 @@ import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -31,7 +32,6 @@ import { isLive } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, RefresherCustomEvent } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
@@ -84,7 +84,7 @@ export class ManageKestroPage {
   private readonly pickers = inject(EventPickersService);
   private readonly posters = inject(VenuePosterService);
   private readonly router = inject(Router);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   /** From the address it is a text. */
@@ -247,17 +247,12 @@ export class ManageKestroPage {
   }
 
   protected async changeLocation(): Promise<void> {
-    const sheet = await this.sheets.create({
-      header: this.language.text('manageClub.kestro.changeLocation'),
-      buttons: [
-        ...(this.kestroLocations() ?? []).map((location) => ({
-          text: location.venueName,
-          handler: () => this.currentLocation.set(location),
-        })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
+    const locations = this.kestroLocations() ?? [];
+    const chosen = await this.sheets.choose(
+      'manageClub.kestro.changeLocation',
+      locations.map((location) => ({ label: location.venueName, value: location })),
+    );
+    if (chosen) this.currentLocation.set(chosen);
   }
 
   protected async openDatePicker(which: 'startDate' | 'endDate'): Promise<void> {
@@ -383,12 +378,7 @@ export class ManageKestroPage {
     start: string,
   ): Promise<void> {
     if (!rows.length) {
-      const alert = await this.alerts.create({
-        header: 'manageClub.kestro.noRecords',
-        message: 'manageClub.kestro.checkSearch',
-        buttons: ['Ok'],
-      });
-      return alert.present();
+      return void this.alerts.tell('manageClub.kestro.noRecords', 'manageClub.kestro.checkSearch');
     }
     const day = (time: number) => this.dates.toFormat(time, 'd MMM yy');
     const event = this.event.value();

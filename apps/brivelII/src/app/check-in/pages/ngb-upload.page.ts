@@ -7,7 +7,7 @@ import { CameraService } from '@app/platform/data/camera.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { type Markup, markup } from '@app/platform/data/markup';
+import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -161,11 +161,13 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   protected async clearValues(): Promise<void> {
     const body = this.notEH() ? 'NGB' : 'EH';
     const explained = markup`<p>${this.text('clear.text', { body })}</p><p>${this.text('clear.final')}</p>`;
-    if (!(await this.ask(this.text('clear.title'), explained))) return;
+    const yes = this.text('clear.yes');
+    if (!(await this.alerts.confirm(this.text('clear.title'), explained, yes))) return;
     const members = await this.loader.withLoader(() => this.allMembers(), PATIENCE, { message: 'loading' });
     if (!members) return this.toasts.presentToast('manageClub.ngb.noMembers');
     const title = this.text('clear.again', { count: members.length });
-    if (!(await this.ask(title, markup`<p>${this.text('clear.final')}</p>`))) return;
+    const final = markup`<p>${this.text('clear.final')}</p>`;
+    if (!(await this.alerts.confirm(title, final, yes))) return;
     await this.saving(
       members.map((member) => ({ member, panels: '', memNum: '' })),
       true,
@@ -193,20 +195,6 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   private allMembers(): Promise<Contact[] | undefined> {
     const known = this.centre.getMembers().pipe(filter((members) => members !== undefined));
     return firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined))));
-  }
-
-  private async ask(header: string, message: Markup): Promise<boolean> {
-    const alert = await this.alerts.create({
-      header,
-      message,
-      cssClass: 'confirmation-popup grow',
-      buttons: [
-        { text: 'Cancel', role: 'outline' },
-        { text: this.text('clear.yes'), role: 'go' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'go';
   }
 
   /** One after another. Who was refused is named, and stays as they were. */

@@ -59,8 +59,7 @@ export class JoinLinkService {
   private async link(contactLabel?: ContactLabel): Promise<string | undefined> {
     const label = await this.entrance(contactLabel);
     if (label) return `${Environment.webHost}/club/team/${joinCode(label)}`;
-    const alert = await this.alerts.create({ message: 'more reg groups', buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell(undefined, 'more reg groups');
     return undefined;
   }
 

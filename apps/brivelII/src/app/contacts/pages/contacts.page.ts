@@ -17,6 +17,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -30,7 +31,6 @@ import { ModalService, sheet } from '@app/shared/modal.service';
 import { fullName, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RefresherCustomEvent } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, of, startWith, switchMap } from 'rxjs';
@@ -73,7 +73,7 @@ export class ContactsPage {
   private readonly groups = inject(GroupMembersService);
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly language = inject(LanguageService);
   private readonly adding = inject(AddContactService);
@@ -278,26 +278,14 @@ export class ContactsPage {
 
   protected async moreOptions(contact: Contact): Promise<void> {
     const user = fullName(contact);
-    const options = await this.sheets.create({
-      header: this.language.text('events.detail.userOptions', { user }),
-      buttons: [
-        {
-          text: this.language.text('contacts.viewContact'),
-          handler: () => void this.openContact(contact),
-        },
-        {
-          text: this.language.text('contacts.editRoles'),
-          handler: () => void this.allocate(contact),
-        },
-        {
-          text: this.language.text('contacts.remove'),
-          role: 'destructive',
-          handler: () => void this.remove(contact),
-        },
-        { text: this.language.text('contacts.cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(this.language.text('events.detail.userOptions', { user }), {
+      view: 'contacts.viewContact',
+      roles: 'contacts.editRoles',
+      remove: { text: 'contacts.remove', role: 'destructive' },
     });
-    await options.present();
+    if (way === 'view') await this.openContact(contact);
+    if (way === 'roles') await this.allocate(contact);
+    if (way === 'remove') await this.remove(contact);
   }
 
   protected async remove(contact: Contact): Promise<void> {

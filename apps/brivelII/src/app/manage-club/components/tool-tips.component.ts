@@ -9,14 +9,13 @@ import {
   viewChild,
 } from '@angular/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
 import type { ClubSeason } from '@common/wire/payments/products';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ToolName } from '../data/club-tools';
 import { tipsFor } from '../data/tool-tips';
@@ -29,8 +28,7 @@ import { tipsFor } from '../data/tool-tips';
   styleUrl: './tool-tips.component.css',
 })
 export class ToolTipsComponent {
-  private readonly language = inject(LanguageService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly tutorials = inject(TutorialOpenerService);
 
   /** The tools that the person has. */
@@ -60,21 +58,13 @@ export class ToolTipsComponent {
   }
 
   protected async choose(): Promise<void> {
-    const sheet = await this.sheets.create({
-      header: this.language.text('clubTools.tips.title'),
-      buttons: [
-        ...this.tips().map(({ name }, index) => ({
-          text: this.language.text(`clubTools.tips.${name}.heading`),
-          icon: index === this.currentTipsIndex() ? 'checkmark' : undefined,
-          data: index,
-        })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<number>();
-    if (data === undefined) return;
-    this.currentTipsIndex.set(data);
+    const tips = this.tips().map(({ name }, value) => ({
+      ...{ label: `clubTools.tips.${name}.heading`, value },
+      icon: value === this.currentTipsIndex() ? 'checkmark' : undefined,
+    }));
+    const chosen = await this.sheets.choose('clubTools.tips.title', tips);
+    if (chosen === undefined) return;
+    this.currentTipsIndex.set(chosen);
     this.slider()?.nativeElement.scrollTo({ left: 0 });
   }
 

@@ -93,18 +93,9 @@ export class SpecialRolesService {
     return this.ask('limit', text(isOwn ? 'limitOwn' : 'limitSub', values), text('limitText'), 'limitYes');
   }
 
-  private async ask(header: string, subHeader: string, message: string | Markup, yes: string) {
-    const alert = await this.alerts.create({
-      header: `clubTools.roles.${header}`,
-      subHeader,
-      message,
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: `clubTools.roles.${yes}`, role: 'yes' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'yes';
+  private ask(header: string, subHeader: string, message: string | Markup, yes: string): Promise<boolean> {
+    const text = 'clubTools.roles';
+    return this.alerts.confirm(`${text}.${header}`, message, `${text}.${yes}`, 'Cancel', { subHeader });
   }
 
   /** A refusal was told already. */

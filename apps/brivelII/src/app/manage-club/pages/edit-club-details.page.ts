@@ -150,15 +150,7 @@ export class EditClubDetailsPage {
     const handle = withoutAt(this.club().socialHandles?.twitter ?? '');
     if (!handle) return;
     const users = await this.account.searchTwitter(handle);
-    if (!users.length) {
-      const buttons = [{ text: 'validate.okButton', role: 'cancel' }];
-      const alert = await this.alerts.create({
-        header: 'twitter.tryAgain',
-        message: 'twitter.noUsers',
-        buttons,
-      });
-      return alert.present();
-    }
+    if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => withoutAt(screenName) === handle)) return;
     const isChosen = await this.alerts.confirm(
       'clubTools.details.handleNotRecognised',

@@ -235,9 +235,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const members = await this.loader.withLoader(() => this.utils.checkEmpty(this.id(), labels));
     // Nobody may fall out of the club because the list of its members was missing.
     if (!members) return;
-    if (members.length) return this.say(this.nobodyElse(members));
+    if (members.length) return this.alerts.tell(undefined, this.nobodyElse(members));
     const answer = await this.labels.deleteContactLabel(this.id());
-    if (answer === 'hasChildLabels') return this.say(text('hasChildren', {}));
+    if (answer === 'hasChildLabels') return this.alerts.tell(undefined, text('hasChildren', {}));
     if (!answer) return;
     this.edits.set({});
     void this.toasts.presentToast(text('deleted', { teamName }));
@@ -261,12 +261,6 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
         : names;
     const text = new Intl.ListFormat(this.language.current()).format(list);
     return this.language.text('clubTools.team.notEmpty', { count: names.length, names: text });
-  }
-
-  private async say(message: string): Promise<void> {
-    const alert = await this.alerts.create({ message, buttons: ['Ok'] });
-    await alert.present();
-    await alert.onDidDismiss();
   }
 
   async canDeactivate(): Promise<boolean> {

@@ -5,7 +5,7 @@ import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { contactDetail } from '@app/member/member.screens';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
@@ -18,7 +18,6 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
 import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BrivelMailService } from '../data/brivel-mail.service';
 import {
@@ -54,10 +53,9 @@ export class EmailReportsPage {
   private readonly brivelMailService = inject(BrivelMailService);
   private readonly chats = inject(OpenChatService);
   private readonly info = inject(MoreInfoService);
-  private readonly language = inject(LanguageService);
   private readonly manage = inject(ManageService);
   private readonly modals = inject(ModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   private readonly everybody = inject(ClubMembersService);
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
@@ -236,27 +234,16 @@ export class EmailReportsPage {
     const member = this.contactMap().get(item.userAccountId ?? 0);
     // Who has left the club can't be written to.
     if (this.mode() === 'select') return member && this.toggle(item);
-    const text = (key: string) => this.language.text(`clubTools.mail.${key}`);
-    const sheet = await this.sheets.create({
-      header: member ? fullName(member) : item.obscuredUserName,
-      buttons: [
-        ...(member
-          ? [
-              { text: text('viewProfile'), data: 'view' },
-              { text: text('chat'), data: 'chat' },
-            ]
-          : []),
-        ...(this.hasReasons() ? [{ text: text('bouncedInfo'), data: 'info' }] : []),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(member ? fullName(member) : item.obscuredUserName, {
+      view: member && 'clubTools.mail.viewProfile',
+      chat: member && 'clubTools.mail.chat',
+      info: this.hasReasons() ? 'clubTools.mail.bouncedInfo' : undefined,
     });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<'view' | 'chat' | 'info'>();
-    if (data === 'info') this.reason(tap, item);
+    if (way === 'info') this.reason(tap, item);
     if (!member) return;
     const { userAccountId: contactId } = member;
-    if (data === 'view') await this.modals.open(contactDetail, { contactId }, panel);
-    if (data === 'chat') await this.chats.findAndOpenStandardChat(contactId, true);
+    if (way === 'view') await this.modals.open(contactDetail, { contactId }, panel);
+    if (way === 'chat') await this.chats.findAndOpenStandardChat(contactId, true);
   }
 
   protected isChosen({ id }: MailEventItem): boolean {

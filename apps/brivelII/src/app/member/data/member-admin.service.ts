@@ -119,17 +119,10 @@ export class MemberAdminService {
   ): Promise<boolean> {
     const text = (key: string) =>
       this.language.text(`contactDetail.${texts}.${key}`, { fullName: fullName(contact) });
-    const alert = await this.alerts.create({
-      header: text('header'),
+    const isSure = await this.alerts.confirm(text('header'), text('meaning'), text('yes'), 'Cancel', {
       subHeader: text('who'),
-      message: text('meaning'),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: text('yes'), role: 'confirm' },
-      ],
     });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'confirm') return false;
+    if (!isSure) return false;
     const done = await this.working(() => this.book.clubAdmin(contact.userAccountId, action));
     await this.toasts.presentToast(done ? text('done') : 'contactDetail.wentWrong');
     return !!done;

@@ -15,8 +15,20 @@ export interface Choice<T> {
   checked?: boolean;
 }
 
-/** The ways on that a question offers, by name, with their texts. One without a text isn't offered. */
+/**
+ * The ways on that a question offers, by name, with their texts. One without a text isn't offered. The way back is
+ * `cancel`; where it isn't named, it is added.
+ */
 export type Ways<Way extends string> = Partial<Record<Way, string>>;
+
+/** What only some questions need. */
+export interface Manner {
+  subHeader?: string;
+  /** The way back, where it isn't called "Cancel". */
+  back?: string;
+  /** False for what stays when somebody taps beside it. */
+  backdropDismiss?: boolean;
+}
 
 /** Questions that hold a person up until they are answered. */
 @Injectable({ providedIn: 'root' })
@@ -74,8 +86,15 @@ export class AlertsService {
   }
 
   /** Asks a yes-or-no question and waits for the answer. */
-  async confirm(header: string, message?: string | Markup, yes = 'Okay', no = 'Cancel'): Promise<boolean> {
+  async confirm(
+    header: string | undefined,
+    message?: string | Markup,
+    yes = 'Okay',
+    no = 'Cancel',
+    manner: Omit<Manner, 'back'> = {},
+  ): Promise<boolean> {
     const alert = await this.create({
+      ...manner,
       header,
       message,
       buttons: [
@@ -88,8 +107,13 @@ export class AlertsService {
   }
 
   /** Says what the person has to know before they go on. */
-  async tell(header: string | undefined, message?: string | Markup, ok = 'Ok'): Promise<void> {
-    const alert = await this.create({ header, message, buttons: [ok] });
+  async tell(
+    header: string | undefined,
+    message?: string | Markup,
+    ok = 'Ok',
+    manner: Omit<Manner, 'back'> = {},
+  ): Promise<void> {
+    const alert = await this.create({ ...manner, header, message, buttons: [ok] });
     await alert.present();
     await alert.onDidDismiss();
   }
@@ -99,21 +123,18 @@ export class AlertsService {
     header: string | undefined,
     message: string | Markup | undefined,
     ways: Ways<Way>,
-    back = 'Cancel',
-  ): Promise<Way | undefined> {
+    { back = 'Cancel', ...manner }: Manner = {},
+  ): Promise<Exclude<Way, 'cancel'> | undefined> {
     const buttons = Object.entries<string | undefined>(ways).flatMap(([role, text]) =>
       text ? [{ role, text }] : [],
     );
-    const cancel = { text: back, role: 'cancel' };
-    const alert = await this.create({
-      header,
-      message,
-      // Two stand side by side. Of more, one below the other, the last is the way out.
-      buttons: buttons.length > 1 ? [...buttons, cancel] : [cancel, ...buttons],
-    });
+    const cancel = { role: 'cancel', text: back };
+    // Two stand side by side. Of more, one below the other, the last is the way out.
+    if (!('cancel' in ways)) buttons.splice(buttons.length > 1 ? buttons.length : 0, 0, cancel);
+    const alert = await this.create({ ...manner, header, message, buttons });
     await alert.present();
-    const { role } = await alert.onDidDismiss();
-    return buttons.some((way) => way.role === role) ? (role as Way) : undefined;
+    const { role = '' } = await alert.onDidDismiss();
+    return role !== 'cancel' && role in ways ? (role as Exclude<Way, 'cancel'>) : undefined;
   }
 
   /** One of a list; nothing when the person turns back. */
@@ -122,8 +143,9 @@ export class AlertsService {
     message: string | Markup | undefined,
     list: readonly Choice<T>[],
     yes = 'Ok',
+    manner: Manner = {},
   ): Promise<T | undefined> {
-    return (await this.pick('radio', header, message, list, yes))?.[0];
+    return (await this.pick('radio', header, message, list, yes, manner))?.[0];
   }
 
   /** Any of a list, or none of it; nothing when the person turns back. */
@@ -132,8 +154,9 @@ export class AlertsService {
     message: string | Markup | undefined,
     list: readonly Choice<T>[],
     yes = 'Ok',
+    manner: Manner = {},
   ): Promise<T[] | undefined> {
-    return this.pick('checkbox', header, message, list, yes);
+    return this.pick('checkbox', header, message, list, yes, manner);
   }
 
   /** What the person typed, which may be empty; nothing when they turn back. */
@@ -142,15 +165,17 @@ export class AlertsService {
     message?: string | Markup,
     { placeholder, ...field }: AlertInput = {},
     yes = 'Ok',
+    { back = 'Cancel', ...manner }: Manner = {},
   ): Promise<string | undefined> {
     const alert = await this.create({
+      ...manner,
       header,
       message,
       inputs: [
         { type: 'text', ...field, name: 'text', placeholder: placeholder && this.language.text(placeholder) },
       ],
       buttons: [
-        { text: 'Cancel', role: 'cancel' },
+        { text: back, role: 'cancel' },
         { text: yes, role: 'confirm' },
       ],
     });
@@ -175,6 +200,7 @@ export class AlertsService {
     message: string | Markup | undefined,
     list: readonly Choice<T>[],
     yes: string,
+    { back = 'Cancel', ...manner }: Manner,
   ): Promise<T[] | undefined> {
     const confirm = {
       text: yes,
@@ -183,6 +209,7 @@ export class AlertsService {
       htmlAttributes: { disabled: type === 'radio' && !list.some(({ checked }) => checked) },
     };
     const alert = await this.create({
+      ...manner,
       header,
       message,
       inputs: list.map(({ label, checked }, value) => ({
@@ -194,7 +221,7 @@ export class AlertsService {
           confirm.htmlAttributes.disabled = false;
         },
       })),
-      buttons: [{ text: 'Cancel', role: 'cancel' }, confirm],
+      buttons: [{ text: back, role: 'cancel' }, confirm],
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: number | number[] }>();

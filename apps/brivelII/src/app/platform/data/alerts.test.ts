@@ -35,6 +35,19 @@ it('says which way the person goes on, and nothing for each way back', async () 
   }
 });
 
+it('puts the way back where a question names it, or leaves it out', async () => {
+  const alerts = TestBed.inject(AlertsService);
+  for (const [ways, shownTexts] of [
+    [{ send: 'Send it' }, ['Cancel', 'Send it']],
+    [{ cancel: 'Not now', keep: 'Keep it', send: 'Send it' }, ['Not now', 'Keep it', 'Send it']],
+    [{ cancel: '', keep: 'Keep it', send: 'Send it' }, ['Keep it', 'Send it']],
+  ] as const) {
+    answer = { role: 'cancel' };
+    expect(await alerts.ask('What now?', undefined, ways)).toBeUndefined();
+    expect(buttons().map(({ text }) => text)).toEqual(shownTexts);
+  }
+});
+
 it('gives what stands in a list, whatever its values are, and waits until one is chosen', async () => {
   const alerts = TestBed.inject(AlertsService);
   const list = [

@@ -40,12 +40,6 @@ export class MemoryWarningService {
   }
 
   private async warn(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'memoryWarning.header',
-      message: 'memoryWarning.message',
-      buttons: ['OK'],
-      backdropDismiss: true,
-    });
-    await alert.present();
+    await this.alerts.tell('memoryWarning.header', 'memoryWarning.message', 'OK');
   }
 }

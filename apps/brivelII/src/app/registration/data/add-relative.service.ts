@@ -1,16 +1,17 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import type { Choice } from '@app/platform/data/alerts.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageOf, fullName, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type { OpenClub, RegistrationPerson, RegistrationSaveResult } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { ClubEntranceService } from './club-entrance.service';
@@ -31,7 +32,7 @@ export class AddRelativeService {
   private readonly navigation = inject(NavController);
   private readonly register = inject(ClubRegisterService);
   private readonly router = inject(Router);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   /** Offers a child for the signed-in person, and a guardian for whoever is in somebody's care. */
@@ -42,24 +43,16 @@ export class AddRelativeService {
       .flatMap((id) => this.book.getContactSync(id) ?? [])
       .filter((child) => !isDeletedMember(child));
     const text = (key: string, name = '') => this.language.text(`addRelative.${key}`, { name });
-    const options = [
-      ...(cares ? [{ text: text('child'), data: undefined }] : []),
+    const options: Choice<{ child?: Member }>[] = [
+      ...(cares ? [{ label: text('child'), value: {} }] : []),
       ...(cares ? children : [contact]).map((child) => ({
-        text: text('guardianFor', child.firstName),
-        data: child,
+        label: text('guardianFor', child.firstName),
+        value: { child },
       })),
     ];
-    if (options.length === 1) return this.start(club, options[0]?.data);
-    const sheet = await this.sheets.create({
-      header: text('header'),
-      buttons: [
-        ...options.map((option) => ({ ...option, role: 'chosen' })),
-        { text: text('cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { role, data } = await sheet.onDidDismiss<Member>();
-    if (role === 'chosen') await this.start(club, data);
+    if (options.length === 1) return this.start(club, options[0]?.value.child);
+    const chosen = await this.sheets.choose(text('header'), options);
+    if (chosen) await this.start(club, chosen.child);
   }
 
   /** Asks somebody under 18 whom nobody in the club answers for. */

@@ -162,15 +162,10 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const next = nextOf(due);
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     if (due.length !== 1) {
-      const alert = await this.alerts.create({
-        header: 'regForms.regDetails',
-        message: next ? 'regForms.askedToDoMultiple' : 'regForms.alreadyCompleted',
-        cssClass: 'confirmation-popup grow',
-        backdropDismiss: !isCompulsory || !next,
-        buttons: [{ text: 'Ok', role: 'ok' }],
-      });
-      await alert.present();
-      if ((await alert.onDidDismiss()).role !== 'ok') return;
+      const message = next ? 'regForms.askedToDoMultiple' : 'regForms.alreadyCompleted';
+      const ways = { cancel: '', ok: 'Ok' };
+      const backdropDismiss = !isCompulsory || !next;
+      if (!(await this.alerts.ask('regForms.regDetails', message, ways, { backdropDismiss }))) return;
     }
     const plain = { preview: false, justLive: true, noClose: false };
     await this.openForm(

@@ -48,18 +48,11 @@ export class ProvePersonService {
     const found = await this.users.find({ mobileNumber, email }).catch(() => undefined);
     if (!found?.userAccountId) return child;
     const text = (part: string) => this.language.text(`createProfilePage.known.${part}`, { name: firstName });
-    const alert = await this.alerts.create({
-      header: text('header'),
-      message: text('message'),
-      buttons: [
-        { text: text('other'), role: 'other' },
-        { text: text('own'), role: 'own' },
-      ],
+    const whose = await this.alerts.ask(text('header'), text('message'), {
+      ...{ cancel: '', other: text('other'), own: text('own') },
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'own') return child;
-    return role === 'other' ? { ...child, ...unreached } : undefined;
+    if (whose === 'own') return child;
+    return whose === 'other' ? { ...child, ...unreached } : undefined;
   }
 }
 

@@ -215,14 +215,13 @@ export class ClubWaitingPage {
   }
 
   private async askForAnswers(isCompulsory: boolean): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'clubWaiting.answers',
-      message: 'clubWaiting.answersText',
-      backdropDismiss: !isCompulsory,
-      buttons: [{ text: 'Ok', role: 'ok' }],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'ok') await this.openRegistrationForm();
+    const goesOn = await this.alerts.ask(
+      'clubWaiting.answers',
+      'clubWaiting.answersText',
+      { cancel: '', ok: 'Ok' },
+      { backdropDismiss: !isCompulsory },
+    );
+    if (goesOn) await this.openRegistrationForm();
   }
 
   protected async openRegistrationForm(): Promise<void> {

@@ -314,14 +314,9 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
 
   /** All that was entered stays, and they choose among the groups that there are now. */
   private async errorAssigningRegGroup(steps: JoiningSteps): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'clubRegPage5.errorAssigningGroup',
-      message: 'clubRegPage5.errorAssigningGroupMsg',
+    await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
       backdropDismiss: false,
-      buttons: ['Ok'],
     });
-    await alert.present();
-    await alert.onDidDismiss();
     const { fromPath } = this.clubRegService.getRegObj() ?? {};
     if (fromPath) {
       await this.navigation.navigateRoot(fromPath);

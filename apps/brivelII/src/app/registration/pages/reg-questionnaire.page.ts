@@ -211,13 +211,7 @@ export class RegQuestionnairePage implements ViewWillEnter, AsksBeforeLeaving {
   }
 
   private async unavailable(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'regForms.unavailable',
-      message: 'regForms.unavailableText',
-      buttons: [{ text: 'Ok', role: 'ok' }],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('regForms.unavailable', 'regForms.unavailableText');
     this.ros.setDashboardDone();
     await this.nextSteps();
   }

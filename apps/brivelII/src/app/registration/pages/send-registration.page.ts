@@ -123,14 +123,9 @@ export class Page5Page extends StepPage {
 
   /** Another group is chosen where the people are listed, or where the person came from. */
   private async errorAssigningRegGroup(fromPath?: string): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'clubRegPage5.errorAssigningGroup',
-      message: 'clubRegPage5.errorAssigningGroupMsg',
+    await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
       backdropDismiss: false,
-      buttons: ['Ok'],
     });
-    await alert.present();
-    await alert.onDidDismiss();
     if (fromPath) await this.navigation.navigateRoot(fromPath);
     else await this.addParents();
   }

@@ -15,15 +15,14 @@ const saved = ({ club, ...asked }: Asked) => ({
 
 async function setUp() {
   const { server, toasts } = await connect();
-  const present = vi.fn(async () => undefined);
-  vi.spyOn(TestBed.inject(AlertsService), 'create').mockResolvedValue({ present } as never);
+  const tell = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue();
   enterClub('tern', { title: 'Tern Point', unreadChatCount: 4 });
   enterClub('saltmarsh', { title: 'Saltmarsh', unreadChatCount: 3 });
   server.answer = saved;
   return {
     server,
     toasts,
-    present,
+    tell,
     records: TestBed.inject(ClubRecordsService),
     clubs: TestBed.inject(ClubService),
   };
@@ -54,7 +53,7 @@ it('fetches another club once for all who ask, and stays in the current one', as
 });
 
 it('tells a person why the server says no', async () => {
-  const { records, server, toasts, present } = await setUp();
+  const { records, server, toasts, tell } = await setUp();
   server.answer = () => ({ responseType: 'error', responseMessage: 'Only administrators may' });
   const answers = Promise.all([
     records.updateClubWS({ currency: 'eur' }, 'saltmarsh'),
@@ -64,5 +63,5 @@ it('tells a person why the server says no', async () => {
   await wait(10);
   expect(await answers).toEqual(['Only administrators may', false, false]);
   expect(toasts).toEqual(['Only administrators may', 'Only administrators may']);
-  expect(present).toHaveBeenCalledTimes(1);
+  expect(tell).toHaveBeenCalledTimes(1);
 });

@@ -92,12 +92,7 @@ export class ClubRecordsService {
       return this.updateClub(dravoVoucher, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      const alert = await this.alerts.create({
-        header: 'socketErrors.connectionError',
-        message: 'socketErrors.dravoVoucher',
-        buttons: [{ text: 'No', role: 'cancel' }],
-      });
-      await alert.present();
+      void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher', 'No');
       return false;
     }
   }

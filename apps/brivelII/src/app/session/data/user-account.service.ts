@@ -537,13 +537,7 @@ export class UserAccountService {
     // The alert says it all.
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
-    const alert = await this.alerts.create({
-      header: text('header'),
-      message: markup`${text('message')}<br/><br/>${text('advice')}`,
-      cssClass: 'confirmation-popup grow',
-      buttons: [{ text: 'Ok', role: 'outline' }],
-    });
-    await alert.present();
+    await this.alerts.tell(text('header'), markup`${text('message')}<br/><br/>${text('advice')}`);
   }
 }
 

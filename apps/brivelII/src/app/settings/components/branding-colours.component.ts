@@ -186,16 +186,9 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     this.change({ brandedChat: !this.brandedChat() });
   }
 
-  private async askWay(): Promise<string | undefined> {
-    const alert = await this.alerts.create({
-      header: 'branding.scanOrPick',
-      buttons: [
-        { text: 'branding.pick', role: 'pick' },
-        { text: 'branding.scan', role: 'scan' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role;
+  private askWay(): Promise<'pick' | 'scan' | undefined> {
+    const ways = { cancel: '', pick: 'branding.pick', scan: 'branding.scan' };
+    return this.alerts.ask('branding.scanOrPick', undefined, ways);
   }
 
   private async tell(header: string, message: string): Promise<void> {

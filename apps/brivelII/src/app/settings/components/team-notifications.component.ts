@@ -56,24 +56,17 @@ export class TeamNotificationsComponent {
 
   protected async manageTeamConversations({ contactLabel: { name }, chats }: ManagedTeam): Promise<void> {
     const text = (key: string) => this.language.text(`settings.manageChats.${key}`, { name });
-    const alert = await this.alerts.create({
-      header: text('header'),
-      message: markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
-      inputs: chats.map((chat) => ({
-        type: 'checkbox',
-        label: chat.title,
-        value: chat.conversationId,
+    const chosen = await this.alerts.chooseSome(
+      text('header'),
+      markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
+      chats.map((chat) => ({
+        ...{ label: chat.title, value: chat.conversationId },
         checked: !!chat.userConversationData?.silent,
       })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'settings.manageChats.update', role: 'update' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values: number[] }>();
-    if (role !== 'update') return;
-    const muted = new Set(data?.values);
+      'settings.manageChats.update',
+    );
+    if (!chosen) return;
+    const muted = new Set(chosen);
     await this.progress.each('settings.manageChats.updating', chats, async (chat) => {
       const silent = muted.has(chat.conversationId);
       if (silent !== !!chat.userConversationData?.silent)

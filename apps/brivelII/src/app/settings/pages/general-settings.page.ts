@@ -117,20 +117,12 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   /** Nobody takes themselves off a club's lists: fees, or children, may hang on it. */
   protected async leave(): Promise<void> {
     const { title: club } = this.account.clubService.getCurrentClub();
-    const alert = await this.alerts.create({
-      header: 'settings.leave',
-      message: 'settings.leaveHow',
-      cssClass: 'confirmation-popup grow',
-      buttons: [
-        { text: 'settings.leaveClub', role: 'leaveClub' },
-        { text: 'settings.closeAccount', role: 'closeAccount' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const way = await this.alerts.ask('settings.leave', 'settings.leaveHow', {
+      leaveClub: 'settings.leaveClub',
+      closeAccount: 'settings.closeAccount',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role !== 'leaveClub' && role !== 'closeAccount') return;
-    await this.opening.openSupportChat(false, this.language.text(`settings.${role}Message`, { club }));
+    if (way)
+      await this.opening.openSupportChat(false, this.language.text(`settings.${way}Message`, { club }));
   }
 
   protected explain(event: Event, topic: 'notifications' | 'optimiseChats'): void {

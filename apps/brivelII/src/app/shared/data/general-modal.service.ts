@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { type Modal, ModalService, panel } from '../modal.service';
 import { explainClubDocuments, siteTutorial } from '../shared.screens';
 import type { SiteTutorialView } from './site-tutorial';
@@ -30,7 +30,7 @@ export class GeneralModalService {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   /** With an action it is remembered as seen. Developers see it only when it is forced. */
   async openSiteSettingsTutorial(view: SiteTutorialView, action?: string, force = false): Promise<void> {
@@ -60,7 +60,7 @@ export class GeneralModalService {
   }
 
   /** The current season stands last. Nothing when the person turned back. */
-  async seasonOptions<S extends Season>(
+  seasonOptions<S extends Season>(
     current: S,
     seasons: readonly S[],
     _?: boolean,
@@ -72,14 +72,7 @@ export class GeneralModalService {
       const text = this.language.text(`teamPayments.membershipsPage.${key}`, { season: season.title });
       return season.archived > 1 ? `${text} (${this.language.text('shared.archived')})` : text;
     };
-    const sheet = await this.sheets.create({
-      header: this.language.text(header),
-      buttons: [
-        ...[...others, current].map((season) => ({ text: caption(season), data: season })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    return (await sheet.onDidDismiss<S>()).data;
+    const list = [...others, current].map((season) => ({ label: caption(season), value: season }));
+    return this.sheets.choose(header, list);
   }
 }

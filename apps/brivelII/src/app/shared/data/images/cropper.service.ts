@@ -1,9 +1,8 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
 import { CameraService } from '@app/platform/data/camera.service';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { uploadFault, uploadKind } from '@common/uploads';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalService } from '../../modal.service';
 import { imageCrop } from '../../shared.screens';
 import type { CropResult, Orientation, Whose } from './crop-delivery.service';
@@ -15,9 +14,8 @@ export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { fi
 @Injectable({ providedIn: 'root' })
 export class CropperService {
   private readonly camera = inject(CameraService);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toast = inject(ToastService);
 
   /**
@@ -76,18 +74,11 @@ export class CropperService {
   ): Promise<'choose' | 'take' | 'removeImage' | undefined> {
     const hasCamera = matchMedia('(pointer: coarse)').matches;
     if (!canRemove && !hasCamera) return 'choose';
-    const text = (key: string) => this.language.text(key);
-    const sheet = await this.sheets.create({
-      header: text(title),
-      buttons: [
-        { text: text('crop.choose'), data: 'choose' },
-        ...(hasCamera ? [{ text: text('crop.take'), data: 'take' }] : []),
-        ...(canRemove ? [{ text: text('crop.remove'), role: 'destructive', data: 'removeImage' }] : []),
-        { text: text('Cancel'), role: 'cancel' },
-      ],
+    return this.sheets.ask(title, {
+      choose: 'crop.choose',
+      take: hasCamera ? 'crop.take' : undefined,
+      removeImage: canRemove ? { text: 'crop.remove', role: 'destructive' } : undefined,
     });
-    await sheet.present();
-    return (await sheet.onDidDismiss()).data;
   }
 
   private async choose(
