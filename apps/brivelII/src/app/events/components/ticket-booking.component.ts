@@ -23,6 +23,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -40,7 +41,6 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import type { CheckboxCustomEvent } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { everyMinute, startOfToday } from '../data/club-day';
 import {
@@ -78,7 +78,7 @@ export class TicketBookingComponent {
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly pus = inject(PaymentUtilsService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   readonly event = input.required<EventFixture>();
@@ -224,23 +224,19 @@ export class TicketBookingComponent {
   protected async unPaidUserOptions(row: BookingRow): Promise<void> {
     const all = orderedOptions(this.ticketProduct());
     const options = all.length > 1 ? all : [];
-    const text = (price: Price) =>
+    const label = (price: Price) =>
       `${isConcession(price) ? optionName(price) : price.title} ${this.money.format(price.cost, this.currency())}`;
-    const sheet = await this.sheets.create({
-      header: this.language.text(`events.tickets.${options.length ? 'changeConcession' : 'editTicket'}`, {
-        contact: this.nameOf(row),
-      }),
-      buttons: [
-        ...options.map((price) => ({ text: text(price), data: price })),
-        { text: this.language.text('events.tickets.remove'), role: 'destructive' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
+    const header = `events.tickets.${options.length ? 'changeConcession' : 'editTicket'}`;
+    const chosen = await this.sheets.choose<Price | 'remove'>(
+      this.language.text(header, { contact: this.nameOf(row) }),
+      [
+        ...options.map((price) => ({ label: label(price), value: price })),
+        { label: 'events.tickets.remove', value: 'remove', role: 'destructive' },
       ],
-    });
-    await sheet.present();
-    const { data, role } = await sheet.onDidDismiss<Price | undefined>();
-    if (data) this.change(row, { ticketProduct: data });
-    else if (role === 'destructive' && row.guestIndex) this.removeGuest(row);
-    else if (role === 'destructive') this.change(row, { includeInSubtotal: false });
+    );
+    if (chosen !== 'remove') return chosen && this.change(row, { ticketProduct: chosen });
+    if (row.guestIndex) this.removeGuest(row);
+    else this.change(row, { includeInSubtotal: false });
   }
 
   protected async bookNow(): Promise<void> {
@@ -300,26 +296,18 @@ export class TicketBookingComponent {
     return member ? fullName(member) : name || this.language.text(`events.tickets.${unknown}`);
   }
 
-  private async isSure(invoice: Invoice): Promise<boolean> {
+  private isSure(invoice: Invoice): Promise<boolean> {
     const covered = coveredBy(invoice);
     const isMine = covered.length === 1 && covered[0]?.userAccountId === this.currentUser().userAccountId;
     const names = covered.map((one) => this.contactOf(one.userAccountId)?.firstName ?? one.name);
     const { title, startDate } = this.event();
-    const alert = await this.alerts.create({
-      message: this.language.text(`events.tickets.${isMine ? 'bookYourPlace' : 'bookOthersPlace'}`, {
-        contactFirstName: names.filter(Boolean).join(', '),
-        title,
-        startDate: this.dates.toFormat(startDate, 'cccc d LLLL'),
-        fmtAmount: this.money.format(invoice.amount, invoice.currency),
-      }),
-      backdropDismiss: false,
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
+    const message = this.language.text(`events.tickets.${isMine ? 'bookYourPlace' : 'bookOthersPlace'}`, {
+      contactFirstName: names.filter(Boolean).join(', '),
+      title,
+      startDate: this.dates.toFormat(startDate, 'cccc d LLLL'),
+      fmtAmount: this.money.format(invoice.amount, invoice.currency),
     });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'ok';
+    return this.alerts.confirm(undefined, message, 'Ok', 'Cancel', { backdropDismiss: false });
   }
 
   protected async notAccepting(): Promise<void> {

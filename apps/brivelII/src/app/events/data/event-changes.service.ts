@@ -86,29 +86,21 @@ export class EventChangesService {
     );
     const following = others.filter((other) => other.startDate > startDate);
     if (!others.length) return [];
-    const choice = (value: string, count: number) => ({
-      type: 'radio' as const,
-      value,
-      label: this.language.text(`events.batch.${value}`, { count: count + 1 }),
-      checked: value === 'one',
+    const choice = (name: string, value: EventFixture[]) => ({
+      ...{ label: this.language.text(`events.batch.${name}`, { count: value.length + 1 }), value },
+      checked: name === 'one',
     });
-    const alert = await this.alerts.create({
+    return this.alerts.choose(
       header,
-      backdropDismiss: false,
-      inputs: [
-        choice('one', 0),
-        ...(following.length ? [choice('following', following.length)] : []),
-        ...(following.length < others.length ? [choice('all', others.length)] : []),
+      undefined,
+      [
+        choice('one', []),
+        ...(following.length ? [choice('following', following)] : []),
+        ...(following.length < others.length ? [choice('all', others)] : []),
       ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'events.batch.continue', role: 'continue' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: string }>();
-    if (role !== 'continue') return undefined;
-    return data?.values === 'all' ? others : data?.values === 'following' ? following : [];
+      'events.batch.continue',
+      { backdropDismiss: false },
+    );
   }
 
   /** Gives the change of one event to others of its batch, too. Nobody is told. */

@@ -9,7 +9,7 @@ import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.scr
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { MatchFeesService } from '@app/payments/products/data/match-fees.service';
 import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
-import { type Alert, AlertsService } from '@app/platform/data/alerts.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -152,34 +152,24 @@ export class EventFeesService {
     const isMatch = eventType === 'Fixture';
     const kind = isMatch ? 'matchfee' : 'ticket';
     const offered = (this.products() ?? []).filter(({ productType }) => productType?.key === kind);
-    const create = (text: string) => (this.isAdministrator ? [{ text, role: 'create' }] : []);
-    const suffix = isMatch ? 'MatchFee' : '';
-    const question: Alert = offered.length
-      ? {
-          backdropDismiss: false,
-          header: 'events.editEvent.chooseProduct',
-          message: `events.editEvent.choose${isMatch ? 'MatchFee' : 'Product'}Message`,
-          inputs: offered.map(({ stripeProductId, title }, at) => ({
-            type: isMatch ? 'radio' : 'checkbox',
-            name: `prodTicket${at}`,
-            label: title,
-            value: stripeProductId,
-            checked: chosen.includes(stripeProductId),
-          })),
-          buttons: [
-            { text: 'Cancel', role: 'cancel' },
-            ...create('events.editEvent.createNewProduct'),
-            { text: 'events.detail.eventRole.save', role: 'save' },
-          ],
-        }
-      : {
-          header: `events.editEvent.noProducts${suffix}`,
-          message: `events.editEvent.noProductsSetup${this.isAdministrator ? 'CreateOne' : ''}${suffix}`,
-          buttons: this.isAdministrator
-            ? [{ text: 'Cancel', role: 'cancel' }, ...create('events.editEvent.createNow')]
-            : ['Ok'],
-        };
-    const alert = await this.alerts.create(question);
+    if (!offered.length) return this.offerProduct(eventType);
+    const alert = await this.alerts.create({
+      backdropDismiss: false,
+      header: 'events.editEvent.chooseProduct',
+      message: `events.editEvent.choose${isMatch ? 'MatchFee' : 'Product'}Message`,
+      inputs: offered.map(({ stripeProductId, title }, at) => ({
+        type: isMatch ? 'radio' : 'checkbox',
+        name: `prodTicket${at}`,
+        label: title,
+        value: stripeProductId,
+        checked: chosen.includes(stripeProductId),
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        ...(this.isAdministrator ? [{ text: 'events.editEvent.createNewProduct', role: 'create' }] : []),
+        { text: 'events.detail.eventRole.save', role: 'save' },
+      ],
+    });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: Ticked }>();
     if (role === 'create') await this.newProduct(eventType);
@@ -187,6 +177,17 @@ export class EventFeesService {
     const stripeProductIds = [data?.values ?? []].flat();
     if (!isMatch) await this.warnOfDeferral(offered, stripeProductIds);
     return { stripeProductIds };
+  }
+
+  /** Only administrators can make one. */
+  private async offerProduct(eventType: EventType): Promise<undefined> {
+    const suffix = eventType === 'Fixture' ? 'MatchFee' : '';
+    const header = `events.editEvent.noProducts${suffix}`;
+    const message = `events.editEvent.noProductsSetup${this.isAdministrator ? 'CreateOne' : ''}${suffix}`;
+    if (!this.isAdministrator) return void (await this.alerts.tell(header, message));
+    if (await this.alerts.confirm(header, message, 'events.editEvent.createNow')) {
+      await this.newProduct(eventType);
+    }
   }
 
   /** The tickets among what an event sells, of the products that were loaded. */
@@ -292,13 +293,8 @@ export class EventFeesService {
     const possibleProducts = await this.possible(event, productId);
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
     if (!possibleProducts.length && event.stripeProductIds?.length) {
-      const [header, message] = ['productsError', 'productsErrorMessage'];
-      const alert = await this.alerts.create({
-        header: `events.assignMatchFees.${header}`,
-        message: `events.assignMatchFees.${message}`,
-        buttons: ['Ok'],
-      });
-      return alert.present();
+      const text = 'events.assignMatchFees';
+      return void this.alerts.tell(`${text}.productsError`, `${text}.productsErrorMessage`);
     }
     if (!possibleProducts.length) return this.toasts.presentToast('events.assignMatchFees.noProduct');
     await this.modals.open(
@@ -339,19 +335,11 @@ export class EventFeesService {
       await this.modals.open(donationFine, { products, eventUser, memberList, event }, panel);
       return;
     }
-    const alert = await this.alerts.create({
-      header: 'events.fines.none',
-      message: this.isAdministrator ? 'events.fines.create' : 'events.fines.contact',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        ...(this.isAdministrator ? [{ text: 'events.fines.createNow', role: 'create' }] : []),
-        ...(this.isAdministrator ? [] : [{ text: 'events.fines.contactNow', role: 'contact' }]),
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'create') await this.createProduct('fine');
-    if (role === 'contact') await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    const [message, yes] = this.isAdministrator ? ['create', 'createNow'] : ['contact', 'contactNow'];
+    if (!(await this.alerts.confirm('events.fines.none', `events.fines.${message}`, `events.fines.${yes}`)))
+      return;
+    if (this.isAdministrator) await this.createProduct('fine');
+    else await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
   /** Takes something off what a member owes, first for this event. */
@@ -423,18 +411,12 @@ export class EventFeesService {
 
   /** The chosen product goes to the front. */
   private async askForUsual(products: Product[]): Promise<Product[] | undefined> {
-    const alert = await this.alerts.create({
-      header: 'events.assignMatchFees.usual',
-      message: 'events.assignMatchFees.usualExplain',
-      inputs: products.map(({ title }, value) => ({ type: 'radio', label: title, value })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-    const usual = role === 'ok' && data?.values !== undefined && products[data.values];
+    const list = products.map((value) => ({ label: value.title, value }));
+    const usual = await this.alerts.choose(
+      'events.assignMatchFees.usual',
+      'events.assignMatchFees.usualExplain',
+      list,
+    );
     return usual ? [usual, ...products.filter((product) => product !== usual)] : undefined;
   }
 

@@ -238,32 +238,20 @@ export class EventFixtureUtilsService {
     await this.modals.open(longTermAvailability, inputs, panel);
   }
 
-  private async askWhatToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
+  private askWhatToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
     const isMatch = event.eventType === 'Fixture';
     const team = isMatch && calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name;
     const date = this.dates.toFormat(event.startDate, 'dd LLL');
-    const box = (value: string, label: string) => ({
-      type: 'checkbox' as const,
-      value,
-      label: this.language.text(label),
-    });
-    const alert = await this.alerts.create({
-      header: `${team ? `${team} ` : ''}${event.title}, ${this.language.text('event.clear.on', { date })}`,
-      message: 'event.clear.question',
-      inputs: [
-        ...(invited.some(isSelected)
-          ? [box('selection', isMatch ? 'event.clear.selection' : 'event.clear.attendance')]
-          : []),
-        ...(invited.some(isDrafted) ? [box('draft', 'event.clear.draft')] : []),
+    const selection = isMatch ? 'event.clear.selection' : 'event.clear.attendance';
+    return this.alerts.chooseSome(
+      `${team ? `${team} ` : ''}${event.title}, ${this.language.text('event.clear.on', { date })}`,
+      'event.clear.question',
+      [
+        ...(invited.some(isSelected) ? [{ label: selection, value: 'selection' }] : []),
+        ...(invited.some(isDrafted) ? [{ label: 'event.clear.draft', value: 'draft' }] : []),
       ],
-      buttons: [
-        { text: 'event.clear.cancel', role: 'cancel' },
-        { text: 'event.clear.now', role: 'clear' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
-    return role === 'clear' ? (data?.values ?? []) : undefined;
+      'event.clear.now',
+    );
   }
 
   private async clearAnswers(invited: EventUser[], choice: string[]): Promise<void> {

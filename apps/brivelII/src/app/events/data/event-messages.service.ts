@@ -11,6 +11,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -19,7 +20,6 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
@@ -46,7 +46,7 @@ export class EventMessagesService {
   private readonly pickers = inject(EventPickersService);
   private readonly resolution = inject(ResolutionService);
   private readonly scores = inject(SimpleScoreService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
   private readonly people = inject(ContactUtilsService);
@@ -56,12 +56,7 @@ export class EventMessagesService {
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
     const me = this.user.getCurrentUser().userAccountId;
     if (!selected.some(({ userAccountId }) => userAccountId === me)) {
-      const alert = await this.alerts.create({
-        header: 'events.matchDayChat.notInTeam',
-        message: 'events.matchDayChat.notInTeamText',
-        buttons: ['Ok'],
-      });
-      return alert.present();
+      return void this.alerts.tell('events.matchDayChat.notInTeam', 'events.matchDayChat.notInTeamText');
     }
     const conversationId = await this.findAndOpenEventChat(event, true, selected, me);
     if (conversationId) await this.openChat(conversationId);
@@ -81,8 +76,7 @@ export class EventMessagesService {
       if (!create) return null;
       const { chat } = await this.chats.getConversation(known, true);
       if (chat?.conversationId) return chat.conversationId;
-      const alert = await this.alerts.create({ message: 'events.matchDayChat.notFound', buttons: ['Ok'] });
-      await alert.present();
+      void this.alerts.tell(undefined, 'events.matchDayChat.notFound');
       return null;
     }
     const fresh = await this.events.getEventFixture(eventFixtureId);
@@ -128,22 +122,12 @@ export class EventMessagesService {
     return this.membersOf(people).filter(({ contact }) => contact.userAccountId !== me).length;
   }
 
-  private async chooseList(
-    lists: readonly [InviteList, readonly EventUser[]][],
-  ): Promise<InviteList | undefined> {
-    const text = (key: string, count?: number) => this.language.text(key, { count });
-    const sheet = await this.sheets.create({
-      header: text('eventMessaging.toWhom'),
-      buttons: [
-        ...lists.map(([list, people]) => ({
-          text: text(`eventMessaging.messageAll.${list}`, this.othersOf(people)),
-          data: list,
-        })),
-        { text: text('manageClub.accounts.manage.goCardlessAccounts.cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    return (await sheet.onDidDismiss<InviteList>()).data;
+  private chooseList(lists: readonly [InviteList, readonly EventUser[]][]): Promise<InviteList | undefined> {
+    const choices = lists.map(([value, people]) => ({
+      label: this.language.text(`eventMessaging.messageAll.${value}`, { count: this.othersOf(people) }),
+      value,
+    }));
+    return this.sheets.choose('eventMessaging.toWhom', choices);
   }
 
   /** Writes to some of an event's people: a message, or with `asNotification` only a notification. */

@@ -10,6 +10,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -19,7 +20,6 @@ import { managesEvent } from '@common/events';
 import { fullName, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -70,7 +70,7 @@ export class EventPickersService {
   private readonly navigation = inject(NavController);
   private readonly overlays = inject(ModalController);
   private readonly popovers = inject(PopoverController);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   /** One day, or with `multiple` many. A `proposed` one gives way to the first that the person chooses. */
   selectDates(
@@ -117,19 +117,12 @@ export class EventPickersService {
     contactLabel: ContactLabel | undefined,
     importData?: ImportedCell,
   ): Promise<number | undefined> {
-    const text = (key: string) => this.language.text(key);
-    const sheet = await this.sheets.create({
-      header: text('events.newEvent.chooseCompetition'),
-      buttons: [
-        { text: text('events.newEvent.multipleFixtures.friendly'), data: -1 },
-        ...competitions.map(({ title, competitionId }) => ({ text: title, data: competitionId })),
-        { text: text('events.newEvent.addCompetition'), data: 'new' },
-        { text: text('manageClub.accounts.manage.goCardlessAccounts.cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<number | 'new'>();
-    if (data !== 'new') return data;
+    const chosen = await this.sheets.choose<number | 'new'>('events.newEvent.chooseCompetition', [
+      { label: 'events.newEvent.multipleFixtures.friendly', value: -1 },
+      ...competitions.map(({ title, competitionId }) => ({ label: title, value: competitionId })),
+      { label: 'events.newEvent.addCompetition', value: 'new' },
+    ]);
+    if (chosen !== 'new') return chosen;
     return (await this.modals.open(competitionForm, { contactLabel, importData }, panel))?.competitionId;
   }
 

@@ -92,30 +92,17 @@ export class EventSelectionService {
   async unselect(row: InviteeRow): Promise<void> {
     const { eventUser } = row;
     const { eventFixtureId, userAccountId } = eventUser;
-    const box = isDrafted(eventUser) && isSelected(eventUser);
-    const alert = await this.alerts.create({
-      header: this.language.text('events.detail.removeAreYouSure', { user: nameOf(eventUser) }),
-      inputs: box
-        ? [
-            {
-              type: 'checkbox',
-              value: 'draft',
-              checked: true,
-              label: this.language.text('events.detail.clearDraft'),
-            },
-          ]
-        : [],
-      buttons: [
-        { text: 'events.detail.no', role: 'cancel' },
-        { text: 'events.detail.yes', role: 'yes' },
-      ],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
-    if (role !== 'yes') return;
+    const draft = { label: 'events.detail.clearDraft', value: 'draft', checked: true };
+    const cleared = await this.alerts.chooseSome(
+      this.language.text('events.detail.removeAreYouSure', { user: nameOf(eventUser) }),
+      undefined,
+      isDrafted(eventUser) && isSelected(eventUser) ? [draft] : [],
+      'events.detail.yes',
+      { back: 'events.detail.no', backdropDismiss: false },
+    );
+    if (!cleared) return;
     if (!isSelected(eventUser)) return this.selectPlayerDraft(row, true);
-    if (data?.values?.includes('draft')) await this.selectPlayerDraft(row, true);
+    if (cleared.length) await this.selectPlayerDraft(row, true);
     await this.work(userAccountId, () =>
       this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifies()),
     );
@@ -185,26 +172,14 @@ export class EventSelectionService {
 
   async editPosition({ eventUser }: InviteeRow): Promise<void> {
     const { eventFixtureId, userAccountId, position = '' } = eventUser;
-    const alert = await this.alerts.create({
-      header: 'events.detail.editPositionHeading',
-      inputs: [
-        {
-          name: 'position',
-          type: 'text',
-          value: position,
-          placeholder: this.language.text('events.detail.editPositionPlaceholder'),
-        },
-      ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'events.detail.save', role: 'save' },
-      ],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { position?: string } }>();
-    const changed = data?.values?.position?.trim() ?? '';
-    if (role !== 'save' || changed === position) return;
+    const changed = await this.alerts.type(
+      'events.detail.editPositionHeading',
+      undefined,
+      { value: position, placeholder: 'events.detail.editPositionPlaceholder' },
+      'events.detail.save',
+      { backdropDismiss: false },
+    );
+    if (changed === undefined || changed === position) return;
     const save = () => this.events.userPosition(eventFixtureId, userAccountId, changed);
     await this.work(userAccountId, save, false);
   }

@@ -315,27 +315,20 @@ export class PlayCricketService {
     return { locationAddress };
   }
 
-  private async ask(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
+  private ask(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
     const { type, previous, update } = change;
     const shown = (value: PlatformChange['previous']) =>
       type === 'date' ? this.dates.toFormat(Number(value), 'dd/MM/yyyy') : String(value);
     const unknown = type === 'time' ? 'event.timeTBC' : 'event.platform.noVenue';
-    const alert = await this.alerts.create({
-      header: 'event.platform.changed',
-      subHeader: showTitle ? event.title : undefined,
-      message: this.language.text('event.platform.question', {
-        type: this.language.text(`event.platform.${type}`),
-        platform: camelCaseToCapitalizedHyphenated(event.platformData?.platformName ?? ''),
-        previous: previous === undefined ? this.language.text(unknown) : shown(previous),
-        update: shown(update),
-      }),
-      buttons: [
-        { text: 'event.No', role: 'cancel' },
-        { text: 'event.Yes', role: 'confirm' },
-      ],
+    const question = this.language.text('event.platform.question', {
+      type: this.language.text(`event.platform.${type}`),
+      platform: camelCaseToCapitalizedHyphenated(event.platformData?.platformName ?? ''),
+      previous: previous === undefined ? this.language.text(unknown) : shown(previous),
+      update: shown(update),
     });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'confirm';
+    return this.alerts.confirm('event.platform.changed', question, 'event.Yes', 'event.No', {
+      subHeader: showTitle ? event.title : undefined,
+    });
   }
 
   private fail(message: string): false {

@@ -33,18 +33,11 @@ export class TeamsheetService {
       'events.detail.no',
     );
     if (!isSure) return undefined;
-    const how = await this.alerts.create({
-      header: 'events.detail.settingTeamsheetLive',
-      message: this.language.text('events.detail.setLiveNotificationMessage', counts),
-      buttons: [
-        { text: 'events.detail.setLiveNotify', role: 'notify' },
-        { text: 'events.detail.setLive', role: 'quietly' },
-        { text: 'events.detail.cancel', role: 'cancel' },
-      ],
-    });
-    await how.present();
-    const { role } = await how.onDidDismiss();
-    return role === 'notify' || role === 'quietly' ? role : undefined;
+    return this.alerts.ask(
+      'events.detail.settingTeamsheetLive',
+      this.language.text('events.detail.setLiveNotificationMessage', counts),
+      { notify: 'events.detail.setLiveNotify', quietly: 'events.detail.setLive' },
+    );
   }
 
   /** Says in the end how many play, and who couldn't be set live. False when that was nobody. */

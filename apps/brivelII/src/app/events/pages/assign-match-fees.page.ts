@@ -6,6 +6,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -20,7 +21,6 @@ import { sumOf } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { Price, Product } from '@common/wire/payments/products';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -52,7 +52,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly toasts = inject(ToastService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly navigation = inject(NavController);
   private readonly clubs = inject(ClubService);
   protected readonly rights = inject(EventRightsService);
@@ -165,38 +165,21 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   /** Another price for one person. */
   protected async editMatchFee(row: FeeRow): Promise<void> {
     if (this.possibleProducts().length < 2) return this.setConcession(row);
-    const alert = await this.alerts.create({
-      header: 'events.assignMatchFees.editFees',
-      buttons: [
-        { text: 'events.assignMatchFees.changeProduct', role: 'product' },
-        { text: 'events.assignMatchFees.changeConcession', role: 'concession' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const way = await this.alerts.ask('events.assignMatchFees.editFees', undefined, {
+      product: 'events.assignMatchFees.changeProduct',
+      concession: 'events.assignMatchFees.changeConcession',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'product') await this.changeProduct(row);
-    if (role === 'concession') await this.setConcession(row);
+    if (way === 'product') await this.changeProduct(row);
+    if (way === 'concession') await this.setConcession(row);
   }
 
   private async changeProduct(row: FeeRow): Promise<void> {
     const products = this.possibleProducts();
-    const alert = await this.alerts.create({
-      header: this.language.text('events.assignMatchFees.changeFor', { contact: this.nameOf(row.eventUser) }),
-      inputs: products.map((product, value) => ({
-        type: 'radio',
-        label: product.title,
-        value,
-        checked: product === this.productOf(row),
-      })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-    const chosen = role === 'ok' && data?.values !== undefined && products[data.values];
+    const chosen = await this.alerts.choose(
+      this.language.text('events.assignMatchFees.changeFor', { contact: this.nameOf(row.eventUser) }),
+      undefined,
+      products.map((value) => ({ label: value.title, value, checked: value === this.productOf(row) })),
+    );
     if (chosen) this.setPrice(row, chosen);
   }
 
@@ -224,18 +207,13 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     if (!product?.concessionaryProducts.length) return this.noConcessions();
     const lower = product.concessionaryProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
     const prices: Price[] = [product, ...lower];
-    const sheet = await this.sheets.create({
-      header: this.language.text('events.assignMatchFees.setRate', { contact: this.nameOf(row.eventUser) }),
-      buttons: [
-        ...prices.map((data) => ({
-          text: `${this.titleOf(data)} ${this.money.format(data.cost, this.currency())}`,
-          data,
-        })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { data: matchFeeProduct } = await sheet.onDidDismiss<Price>();
+    const matchFeeProduct = await this.sheets.choose(
+      this.language.text('events.assignMatchFees.setRate', { contact: this.nameOf(row.eventUser) }),
+      prices.map((value) => ({
+        label: `${this.titleOf(value)} ${this.money.format(value.cost, this.currency())}`,
+        value,
+      })),
+    );
     if (matchFeeProduct) this.setPrice(row, matchFeeProduct);
   }
 

@@ -21,6 +21,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -40,14 +41,12 @@ import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-register.service';
 import { EventFeesService } from '../data/event-fees.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -76,7 +75,6 @@ const SECOND_LOOK = 3000;
 export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly register = inject(AttendanceRegisterService);
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
   private readonly alerts = inject(AlertsService);
@@ -85,7 +83,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly memberships = inject(MembershipStatusService);
   private readonly money = inject(MoneyService);
   private readonly settlement = inject(SettlementService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly navigation = inject(NavController);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -280,51 +278,39 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   protected async sortOptions(): Promise<void> {
     const { currentSort, lastFirst } = this.register;
-    const option = (key: string, handler: () => void, isCurrent = false) => ({
-      text: this.language.text(`events.attendance.sort.${key}`),
-      cssClass: isCurrent ? 'action-sheet-selected' : '',
-      handler,
+    const option = (key: string, isCurrent = false) => ({
+      text: `events.attendance.sort.${key}`,
+      role: isCurrent ? ('selected' as const) : undefined,
     });
-    const sheet = await this.sheets.create({
-      header: this.language.text('events.attendance.sort.title'),
-      buttons: [
-        option(
-          'availabilityName',
-          () => currentSort.set('availabilityName'),
-          currentSort() === 'availabilityName',
-        ),
-        option('name', () => currentSort.set('lastNameFirstName'), currentSort() !== 'availabilityName'),
-        option(lastFirst() ? 'firstNameFirst' : 'lastNameFirst', () =>
-          lastFirst.update((isFirst) => !isFirst),
-        ),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const isByAnswer = currentSort() === 'availabilityName';
+    const way = await this.sheets.ask('events.attendance.sort.title', {
+      answer: option('availabilityName', isByAnswer),
+      name: option('name', !isByAnswer),
+      order: option(lastFirst() ? 'firstNameFirst' : 'lastNameFirst'),
     });
-    await sheet.present();
+    if (way === 'answer') currentSort.set('availabilityName');
+    if (way === 'name') currentSort.set('lastNameFirstName');
+    if (way === 'order') lastFirst.update((isFirst) => !isFirst);
   }
 
   protected async options(): Promise<void> {
     const event = this.only();
     if (!event) return;
     const text = (key: string) => this.language.text(`events.attendance.${key}`);
-    const isOn = this.register.doManagerKestro();
-    const sheet = await this.sheets.create({
-      buttons: [
-        { text: text('addPlayers'), handler: () => void this.addParticipants(event) },
-        ...(this.isKestroLocation() && !this.isMatch()
-          ? [
-              { text: text('useCheckIns'), handler: () => void this.setAttendanceFromCheckIns() },
-              {
-                text: `${text('autoCheckIn')}: ${text('asYouMark')}`,
-                cssClass: isOn ? 'action-sheet-selected' : '',
-                handler: () => void this.toggleManagerKestro(),
-              },
-            ]
-          : []),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const hasCheckIns = this.isKestroLocation() && !this.isMatch();
+    const way = await this.sheets.ask(undefined, {
+      add: 'events.attendance.addPlayers',
+      use: hasCheckIns ? 'events.attendance.useCheckIns' : undefined,
+      auto: hasCheckIns
+        ? {
+            text: `${text('autoCheckIn')}: ${text('asYouMark')}`,
+            role: this.register.doManagerKestro() ? 'selected' : undefined,
+          }
+        : undefined,
     });
-    await sheet.present();
+    if (way === 'add') await this.addParticipants(event);
+    if (way === 'use') await this.setAttendanceFromCheckIns();
+    if (way === 'auto') await this.toggleManagerKestro();
   }
 
   protected override async mayLeave(): Promise<boolean> {
@@ -397,12 +383,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const { register } = this;
     const title = 'events.attendance.kestro';
     if (!register.kestroData() || !register.isReady() || !this.isBookWhole()) {
-      const alert = await this.alerts.create({
-        header: title,
-        message: 'events.attendance.notReady',
-        buttons: ['Ok'],
-      });
-      return alert.present();
+      return void this.alerts.tell(title, 'events.attendance.notReady');
     }
     const here = register.rows().filter((row) => this.isCheckedIn(row));
     const [count, extra] = [here.length, this.extras().length];
@@ -410,19 +391,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       this.language.text('events.attendance.checkedIn', { count }),
       extra ? this.language.text('events.attendance.extraCheckIns', { count: extra }) : '',
     ];
-    const alert = await this.alerts.create({
-      header: title,
-      message: markup`${first}<br/><br/>${second}`,
-      buttons: [
-        { text: count || extra ? 'Cancel' : 'Ok', role: 'cancel' },
-        ...(extra ? [{ text: 'events.attendance.reviewExtras', role: 'extras' }] : []),
-        ...(count ? [{ text: 'events.attendance.setFromCheckIns', role: 'set' }] : []),
-      ],
+    const way = await this.alerts.ask(title, markup`${first}<br/><br/>${second}`, {
+      cancel: count || extra ? 'Cancel' : 'Ok',
+      extras: extra ? 'events.attendance.reviewExtras' : undefined,
+      set: count ? 'events.attendance.setFromCheckIns' : undefined,
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'extras') await this.reviewExtras();
-    if (role === 'set') register.markAll(here, true);
+    if (way === 'extras') await this.reviewExtras();
+    if (way === 'set') register.markAll(here, true);
   }
 
   private async reviewExtras(): Promise<void> {

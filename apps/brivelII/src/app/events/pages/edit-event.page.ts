@@ -439,23 +439,14 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected async editPlatformData(): Promise<void> {
     const platformData = this.event()?.platformData ?? {};
-    const alert = await this.alerts.create({
-      header: 'events.editEvent.platform.edit',
-      inputs: [
-        {
-          name: 'value',
-          placeholder: this.language.text('events.editEvent.platform.fixtureId'),
-          value: platformData.fixtureId,
-        },
-      ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'events.editEvent.platform.update', role: 'update' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values: { value: string } }>();
-    if (role === 'update') this.change({ platformData: { ...platformData, fixtureId: data?.values.value } });
+    const field = { value: platformData.fixtureId, placeholder: 'events.editEvent.platform.fixtureId' };
+    const fixtureId = await this.alerts.type(
+      'events.editEvent.platform.edit',
+      undefined,
+      field,
+      'events.editEvent.platform.update',
+    );
+    if (fixtureId !== undefined) this.change({ platformData: { ...platformData, fixtureId } });
   }
 
   protected override async mayLeave(): Promise<boolean> {
@@ -552,29 +543,20 @@ export class EditEventComponent extends ModalScreen<void> {
 
   /** Undefined when the person turned back. */
   private async askReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
-    const alert = await this.alerts.create({
-      header: `events.editEvent.cancel${eventType}`,
-      message: this.isOver() ? '' : 'events.editEvent.cancelTells',
-      backdropDismiss: false,
-      inputs: [
-        {
-          type: 'textarea',
-          name: 'reason',
-          placeholder: this.language.text('events.editEvent.cancelReason'),
-          value: this.reason,
-          attributes: { maxlength: 75, rows: 3 },
-        },
-      ],
-      buttons: [
-        { text: 'Back', role: 'cancel' },
-        { text: 'events.editEvent.confirm', role: 'confirm' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values: { reason?: string } }>();
-    if (role !== 'confirm') return undefined;
-    this.reason = data?.values.reason?.trim() ?? '';
-    return this.reason;
+    const reason = await this.alerts.type(
+      `events.editEvent.cancel${eventType}`,
+      this.isOver() ? '' : 'events.editEvent.cancelTells',
+      {
+        type: 'textarea',
+        placeholder: 'events.editEvent.cancelReason',
+        value: this.reason,
+        attributes: { maxlength: 75, rows: 3 },
+      },
+      'events.editEvent.confirm',
+      { back: 'Back', backdropDismiss: false },
+    );
+    this.reason = reason ?? this.reason;
+    return reason;
   }
 
   private async unCancelEvent(): Promise<void> {

@@ -50,7 +50,6 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import {
@@ -112,7 +111,6 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly options = inject(InvoiceOptionsService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(EventFixtureUtilsService);
   private readonly pickers = inject(EventPickersService);
 
   // From the address they are texts.
@@ -336,23 +334,14 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const people = invited.length ? missingPeople(this.rows(), invited, this.find) : [];
     const isHere = () => event.eventFixtureId === this.event()?.eventFixtureId;
     if (!people.length || (await this.alerts.getTop()) || !isHere()) return;
-    const alert = await this.alerts.create({
-      header: 'Missing Users',
-      message:
-        'The following people have paid for this event but are no longer linked to it. Re-link them to the event to see them in the list.',
-      backdropDismiss: false,
-      inputs: people.map(({ firstName, lastName }, value) => ({
-        ...{ type: 'checkbox', label: fullName({ firstName, lastName }), value, checked: true },
-      })),
-      buttons: [
-        { text: 'Not now', role: 'cancel' },
-        { text: 'Re-link', role: 'link' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number[] }>();
-    const chosen = people.filter((_, place) => data?.values?.includes(place));
-    if (role !== 'link' || !chosen.length) return;
+    const chosen = await this.alerts.chooseSome(
+      'Missing Users',
+      'The following people have paid for this event but are no longer linked to it. Re-link them to the event to see them in the list.',
+      people.map((one) => ({ label: fullName(one), value: one, checked: true })),
+      'Re-link',
+      { back: 'Not now', backdropDismiss: false },
+    );
+    if (!chosen?.length) return;
     await this.loader.withLoader(async () => {
       await this.pickers.addContactsOneByOne(chosen, event);
       await this.events.getEventFixturesUsers([event.eventFixtureId]);

@@ -24,7 +24,6 @@ import { switchMap } from 'rxjs';
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { NewEditStatComponent, type StatOutcome } from '../components/new-edit-stat.component';
 import { ResultOverrideComponent } from '../components/result-override.component';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import {
@@ -55,7 +54,6 @@ type Side = 'homeScore' | 'awayScore';
 export class FixtureResultComponent extends ModalScreen<MatchResult> {
   private readonly alerts = inject(AlertsService);
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
   private readonly texts = inject(GeneralUtilsService);
   private readonly scores = inject(SimpleScoreService);
   private readonly labels = inject(EventRightsService).allLabels;
@@ -199,19 +197,13 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
   }
 
   private async askForSide(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'events.result.homeAway.title',
-      message: 'events.result.homeAway.text',
-      buttons: [
-        { text: 'event.Home', role: 'Home' },
-        { text: 'event.Away', role: 'Away' },
-        { text: 'events.result.homeAway.notNow', role: 'Unknown' },
-      ],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'Home' || role === 'Away') this.change({ homeFixture: role satisfies HomeFixture });
+    const homeFixture: HomeFixture | undefined = await this.alerts.ask(
+      'events.result.homeAway.title',
+      'events.result.homeAway.text',
+      { Home: 'event.Home', Away: 'event.Away', cancel: 'events.result.homeAway.notNow' },
+      { backdropDismiss: false },
+    );
+    if (homeFixture) this.change({ homeFixture });
   }
 }
 

@@ -41,7 +41,6 @@ import { AddEditEventService } from '../data/add-edit-event.service';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventBatchesService } from '../data/event-batches.service';
 import { EventFeesService } from '../data/event-fees.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -130,7 +129,6 @@ export class ImportFixturesPage {
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
-  private readonly utils = inject(EventFixtureUtilsService);
   private readonly batches = inject(EventBatchesService);
   private readonly pickers = inject(EventPickersService);
 
@@ -470,10 +468,7 @@ export class ImportFixturesPage {
       if (!row || at === 0) return;
       if (this.explainedMissingData) return this.show(row);
       this.explainedMissingData = true;
-      const alert = await this.alerts.create({
-        ...{ header: 'fixtures.matchAll', message: 'fixtures.matchAllText', buttons: ['Ok'] },
-      });
-      await alert.present();
+      await this.alerts.tell('fixtures.matchAll', 'fixtures.matchAllText');
     }, BEFORE_NEXT);
   }
 

@@ -22,6 +22,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -41,7 +42,7 @@ import { isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -113,7 +114,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly popovers = inject(PopoverController);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly statusBar = inject(StatusBarService);
   private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly toasts = inject(ToastService);
@@ -304,23 +305,16 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   }
 
   protected async setSortBy(): Promise<void> {
-    const text = (choice: SortChoice) => this.language.text(`events.detail.sort.${choice}`);
     const choices: SortChoice[] = ['statusName', 'statusResponse'];
     if (this.view.event()?.stripeProductIds?.length) choices.push('statusPaid');
-    const sheet = await this.sheets.create({
-      header: this.language.text('events.detail.sort.title'),
-      buttons: [
-        ...choices.map((data) => ({
-          text: text(data),
-          data,
-          cssClass: data === this.view.sortBy() ? 'action-sheet-selected' : '',
-        })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<SortChoice>();
-    if (data) this.view.sortBy.set(data);
+    const chosen = await this.sheets.choose(
+      'events.detail.sort.title',
+      choices.map((value) => ({
+        ...{ label: `events.detail.sort.${value}`, value },
+        checked: value === this.view.sortBy(),
+      })),
+    );
+    if (chosen) this.view.sortBy.set(chosen);
   }
 
   /** Ticks a row, or offers what can be done with the person. */
@@ -333,20 +327,16 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     if (!this.view.isManager()) return this.pickers.viewContact(eventUser.userAccountId, 'eventDetail');
     const event = this.view.event();
     if (!event) return;
-    const buttons = this.actionsFor(row, event).map(([key, handler, role]) => ({
-      text: this.language.text(`events.detail.options.${key}`),
-      role,
-      handler: () => void handler(),
+    const actions = this.actionsFor(row, event).map(([key, value, role]) => ({
+      ...{ label: `events.detail.options.${key}`, value, role },
     }));
-    const sheet = await this.sheets.create({
-      header: `${eventUser.contact?.firstName ?? ''} ${eventUser.contact?.lastName ?? ''}`,
-      buttons: [...buttons, { text: this.language.text('Cancel'), role: 'cancel' }],
-    });
-    await sheet.present();
+    const { firstName = '', lastName = '' } = eventUser.contact ?? {};
+    const action = await this.sheets.choose(`${firstName} ${lastName}`, actions);
+    await action?.();
   }
 
   private actionsFor(row: InviteeRow, event: EventFixture) {
-    type Action = [key: string, handler: () => Promise<unknown>, role?: string];
+    type Action = [key: string, handler: () => Promise<unknown>, role?: 'destructive'];
     const { selection } = this;
     const { eventUser } = row;
     const isMatch = event.eventType === 'Fixture';
@@ -544,21 +534,14 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       'events.detail.reset.continue',
     );
     if (!ask) return;
-    const alert = await this.alerts.create({
-      header,
-      message: `events.detail.reset.which${eventType}`,
-      buttons: [
-        { text: 'events.detail.reset.this', role: 'this' },
-        { text: 'events.detail.reset.all', role: 'all' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const which = await this.alerts.ask(header, `events.detail.reset.which${eventType}`, {
+      this: 'events.detail.reset.this',
+      all: 'events.detail.reset.all',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role !== 'this' && role !== 'all') return;
+    if (!which) return;
     await this.loader.withLoader(
       () =>
-        role === 'this'
+        which === 'this'
           ? this.events.resetEventUsers(eventFixtureId, [eventFixtureId])
           : this.events.resetEventUsers(eventFixtureId, undefined, [eventType], contactLabelIds),
       60_000,

@@ -422,27 +422,19 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   protected async editCancelledMessage(event: EventFixture): Promise<void> {
-    const alert = await this.alerts.create({
-      header: `events.editEvent.cancel${event.eventType}`,
-      inputs: [
-        {
-          name: 'message',
-          type: 'textarea',
-          value: event.responseOptions?.cancelledMessage ?? '',
-          placeholder: this.language.text('event.cancellation.placeholder'),
-          attributes: { maxlength: 75 },
-        },
-      ],
-      buttons: [
-        { text: 'Back', role: 'cancel' },
-        { text: 'event.cancellation.update', role: 'update' },
-      ],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { message?: string } }>();
-    if (role !== 'update') return;
-    const cancelledMessage = data?.values?.message?.trim();
+    const cancelledMessage = await this.alerts.type(
+      `events.editEvent.cancel${event.eventType}`,
+      undefined,
+      {
+        type: 'textarea',
+        value: event.responseOptions?.cancelledMessage ?? '',
+        placeholder: 'event.cancellation.placeholder',
+        attributes: { maxlength: 75 },
+      },
+      'event.cancellation.update',
+      { back: 'Back', backdropDismiss: false },
+    );
+    if (cancelledMessage === undefined) return;
     if (cancelledMessage) await this.actions.saveCancelledMessage(event, cancelledMessage);
     else await this.refuseEmptyMessage();
   }

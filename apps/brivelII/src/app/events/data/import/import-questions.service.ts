@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
-import { type Alert, AlertsService } from '@app/platform/data/alerts.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -25,12 +25,6 @@ export interface SourceRows {
   source: ImportSource;
   srcNameRef: string;
   rows: string[][];
-}
-
-interface Choice<Value> {
-  label: string;
-  value: Value;
-  checked?: boolean;
 }
 
 const platforms = [
@@ -88,20 +82,13 @@ export class ImportQuestionsService {
   }
 
   async needHelp(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'fixtures.help.header',
-      message: 'fixtures.help.message',
-      buttons: [
-        { text: 'fixtures.help.chat', role: 'chat' },
-        { text: 'fixtures.help.form', role: 'form' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const way = await this.alerts.ask('fixtures.help.header', 'fixtures.help.message', {
+      chat: 'fixtures.help.chat',
+      form: 'fixtures.help.form',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'chat') await this.chats.openSupportChat();
-    if (role !== 'form') return;
-    const text = await this.ask({ header: 'fixtures.help.form', message: 'fixtures.help.write' }, 'textarea');
+    if (way === 'chat') await this.chats.openSupportChat();
+    if (way !== 'form') return;
+    const text = await this.alerts.type('fixtures.help.form', 'fixtures.help.write', { type: 'textarea' });
     if (!text) return;
     this.feedback.sendFeedback('Import fixtures', text);
     await this.toasts.presentToast('fixtures.help.thanks');
@@ -113,34 +100,22 @@ export class ImportQuestionsService {
       label: this.text(`choices.${value.label}`, { merge: originalLabel }),
       value,
     }));
-    const alert = {
-      header: 'fixtures.setColumn',
-      subHeader: 'fixtures.setColumnText',
-      cssClass: 'setColumnAlert',
-    };
-    return this.choose(alert, choices);
+    const manner = { subHeader: 'fixtures.setColumnText' };
+    return this.alerts.choose('fixtures.setColumn', undefined, choices, 'Ok', manner);
   }
 
   /** Of a column with teams: whose it is, or something else altogether. */
-  async columnInfo({ originalLabel, field }: ImportColumn): Promise<'info' | 'label' | undefined> {
-    const alert = await this.alerts.create({
-      header: this.text('columnInfo', { name: originalLabel }),
-      message: markup`${this.text('columnInfoText')} <strong>${field}</strong> ${this.text('columnInfoOr')}`,
-      buttons: [
-        { text: 'fixtures.setInfo', role: 'info' },
-        { text: 'fixtures.changeLabel', role: 'label' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    return role === 'info' || role === 'label' ? role : undefined;
+  columnInfo({ originalLabel, field }: ImportColumn): Promise<'info' | 'label' | undefined> {
+    return this.alerts.ask(
+      this.text('columnInfo', { name: originalLabel }),
+      markup`${this.text('columnInfoText')} <strong>${field}</strong> ${this.text('columnInfoOr')}`,
+      { info: 'fixtures.setInfo', label: 'fixtures.changeLabel' },
+    );
   }
 
   ownTeam(names: string[], likely: string): Promise<string | undefined> {
     const choices = names.map((name) => ({ label: name, value: name, checked: name === likely }));
-    const alert = { header: 'fixtures.ownTeam', message: 'fixtures.ownTeamText' };
-    return this.choose(alert, choices, 'fixtures.set');
+    return this.alerts.choose('fixtures.ownTeam', 'fixtures.ownTeamText', choices, 'fixtures.set');
   }
 
   dateFormat(current: string): Promise<string | undefined> {
@@ -148,7 +123,7 @@ export class ImportQuestionsService {
       ...{ label, value },
       checked: value === current,
     }));
-    return this.choose({ header: 'fixtures.changeDateFormat' }, choices);
+    return this.alerts.choose('fixtures.changeDateFormat', undefined, choices);
   }
 
   timezone(current: string): Promise<string | undefined> {
@@ -156,7 +131,7 @@ export class ImportQuestionsService {
       ...{ label: value, value },
       checked: value === current,
     }));
-    return this.choose({ header: 'fixtures.changeTimezone' }, choices);
+    return this.alerts.choose('fixtures.changeTimezone', undefined, choices);
   }
 
   /** The platform on which the table's matches have their numbers. */
@@ -165,43 +140,31 @@ export class ImportQuestionsService {
       ...platforms.map(({ name: label, shortName: value }) => ({ label, value })),
       { label: this.text('platform.other'), value: 'other' },
     ];
-    const alert = { header: 'fixtures.platform.header', message: 'fixtures.platform.message' };
-    const chosen = await this.choose(alert, choices);
+    const [header, message] = ['fixtures.platform.header', 'fixtures.platform.message'];
+    const chosen = await this.alerts.choose(header, message, choices);
     if (chosen !== 'other') return chosen;
-    const name = await this.ask(
-      { header: 'fixtures.platform.name' },
-      'text',
-      'fixtures.platform.placeholder',
-    );
+    const name = await this.alerts.type('fixtures.platform.name', undefined, {
+      placeholder: 'fixtures.platform.placeholder',
+    });
     return name && this.utils.camelize(name);
   }
 
   /** A cell that can't be read, written anew. */
-  correct(heading: string, value: string): Promise<string | undefined> {
+  async correct(heading: string, value: string): Promise<string | undefined> {
     const header = this.text('correct', { name: heading });
-    return this.ask({ header }, 'text', undefined, value);
+    return (await this.alerts.type(header, undefined, { value })) || undefined;
   }
 
   /** Whether the person goes, and leaves what isn't saved. */
-  async warn(): Promise<boolean> {
-    const alert = await this.alerts.create({
-      header: 'fixtures.unsaved',
-      message: 'fixtures.unsavedText',
-      cssClass: 'confirmation-popup grow brivel',
-      buttons: [
-        { text: 'No', role: 'outline' },
-        { text: 'Yes', role: 'go' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'go';
+  warn(): Promise<boolean> {
+    return this.alerts.confirm('fixtures.unsaved', 'fixtures.unsavedText', 'Yes', 'No');
   }
 
   private async fromFile(file: File | undefined): Promise<SourceRows | undefined> {
     const sheets = file ? await this.sheets.read(file) : undefined;
     if (!file || !sheets) return undefined;
     const choices = sheets.map((value, at) => ({ label: value.name, value, checked: at === 0 }));
-    const sheet = sheets[1] ? await this.choose({ header: 'fixtures.sheet' }, choices) : sheets[0];
+    const sheet = sheets[1] ? await this.alerts.choose('fixtures.sheet', undefined, choices) : sheets[0];
     return sheet && { source: 'upload', srcNameRef: file.name, rows: sheet.rows };
   }
 
@@ -218,9 +181,10 @@ export class ImportQuestionsService {
   }
 
   private async fromHockey(): Promise<SourceRows | undefined> {
-    const message = 'fixtures.source.gmsPage';
-    const placeholder = `${Environment.hockeyCompetitions}/…`;
-    const page = await this.ask({ header: 'fixtures.source.gms', message }, 'url', placeholder);
+    const page = await this.alerts.type('fixtures.source.gms', 'fixtures.source.gmsPage', {
+      type: 'url',
+      placeholder: `${Environment.hockeyCompetitions}/…`,
+    });
     const rows = page && (await this.importService.loadHockeyTable(page));
     return this.found('gms', 'GMS', rows || undefined);
   }
@@ -241,8 +205,7 @@ export class ImportQuestionsService {
     source: 'fullTime' | 'playCricket',
     read: (text: string) => LeagueTeam | undefined,
   ): Promise<LeagueTeam | undefined> {
-    const message = `fixtures.source.${source}Page`;
-    const text = await this.ask({ header: 'fixtures.source.team', message }, 'text');
+    const text = await this.alerts.type('fixtures.source.team', `fixtures.source.${source}Page`);
     const team = text ? read(text) : undefined;
     if (text && !team) void this.toasts.presentToast('fixtures.source.noTeam');
     return team;
@@ -250,42 +213,5 @@ export class ImportQuestionsService {
 
   private text(key: string, values?: Record<string, string>): string {
     return this.language.text(`fixtures.${key}`, values);
-  }
-
-  private async choose<Value>(
-    options: Alert,
-    choices: Choice<Value>[],
-    yes = 'Ok',
-  ): Promise<Value | undefined> {
-    const alert = await this.alerts.create({
-      ...options,
-      inputs: choices.map(({ label, checked }, at) => ({ type: 'radio', label, value: at, checked })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: yes, role: 'choose' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-    return role === 'choose' && data?.values !== undefined ? choices[data.values]?.value : undefined;
-  }
-
-  private async ask(
-    options: Alert,
-    type: 'text' | 'textarea' | 'url',
-    placeholder = '',
-    value = '',
-  ): Promise<string | undefined> {
-    const alert = await this.alerts.create({
-      ...options,
-      inputs: [{ name: 'text', type, value, placeholder: this.language.text(placeholder) }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'answer' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { text?: string } }>();
-    return role === 'answer' ? data?.values?.text?.trim() || undefined : undefined;
   }
 }
