@@ -294,16 +294,13 @@ export class MembersTableComponent implements OnInit {
     const message = parts
       .map((part) => markup`<p>${text(part)}</p>`)
       .reduce((all, part) => markup`${all}${part}`);
-    const alert = await this.alerts.create({
-      header: 'manageClub.membersCenter.usefulSearches',
-      message: markup`<div class="innerWrap">${message}</div>`,
-      buttons: [
-        ...(this.searchHelp() ? [] : [{ text: 'paymentCentre.search.showHelp', role: 'show' }]),
-        { text: 'Ok', role: 'cancel' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'show') return;
+    const ways = { show: this.searchHelp() ? undefined : 'paymentCentre.search.showHelp', cancel: 'Ok' };
+    const shows = await this.alerts.ask(
+      'manageClub.membersCenter.usefulSearches',
+      markup`<div class="innerWrap">${message}</div>`,
+      ways,
+    );
+    if (!shows) return;
     this.table.setTags([]);
     this.table.typed.set('');
     await this.centre.updateSavedSearchHelp(true);

@@ -44,22 +44,20 @@ export class ApplicantFormsService {
 
   /** Whether to write to somebody whose form isn't there, or to remind them of it. */
   async whatToSend(applicant: Contact): Promise<'email' | undefined> {
-    const alert = await this.alerts.create({
-      header: 'waitingRoom.contact',
-      message: 'waitingRoom.contactMsg',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'waitingRoom.chaseForm', role: 'chase' },
-        { text: 'waitingRoom.emailApplicant', role: 'email' },
-        ...(isDevMode() && location.hostname === 'localhost' ? [{ text: 'Test link', role: 'test' }] : []),
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'chase') await this.chaseRegForm(applicant);
-    if (role === 'test') await this.copyLink(applicant);
-    return role === 'email' ? role : undefined;
+    const way = await this.alerts.ask(
+      'waitingRoom.contact',
+      'waitingRoom.contactMsg',
+      {
+        cancel: 'Cancel',
+        chase: 'waitingRoom.chaseForm',
+        email: 'waitingRoom.emailApplicant',
+        test: isDevMode() && location.hostname === 'localhost' ? 'Test link' : undefined,
+      },
+      { backdropDismiss: false },
+    );
+    if (way === 'chase') await this.chaseRegForm(applicant);
+    if (way === 'test') await this.copyLink(applicant);
+    return way === 'email' ? way : undefined;
   }
 
   /** By a mail to who answers for them, if anybody does. */
@@ -67,19 +65,16 @@ export class ApplicantFormsService {
     const [first = 0] = relativeIds(applicant.guardians, applicant.addressBookId);
     const guardian = this.book.getContactSync(first);
     const name = applicant.firstName;
-    const alert = await this.alerts.create({
-      header: 'registrationLink.chase.title',
-      message: this.language.text(guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow', { name }),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'paymentDueLink.previewEmail', role: 'preview' },
-        { text: 'waitingRoom.sendNow', role: 'send' },
-      ],
+    const message = this.language.text(guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow', {
+      name,
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'preview') await this.links.preview();
-    if (role === 'send') await this.links.emailAll([guardian ?? applicant]);
+    const way = await this.alerts.ask('registrationLink.chase.title', message, {
+      cancel: 'Cancel',
+      preview: 'paymentDueLink.previewEmail',
+      send: 'waitingRoom.sendNow',
+    });
+    if (way === 'preview') await this.links.preview();
+    if (way === 'send') await this.links.emailAll([guardian ?? applicant]);
   }
 
   private async copyLink(applicant: Contact): Promise<void> {

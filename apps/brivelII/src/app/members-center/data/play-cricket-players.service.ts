@@ -1,7 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,30 +14,20 @@ export class PlayCricketPlayersService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);
-  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
   /** Asks for the site's number. Nothing when there is none, or nobody on it, which the person is told. */
   async matchPCData(): Promise<PlayCricketPlayer[] | undefined> {
-    const alert = await this.alerts.create({
-      header: 'membersCenter.playCricket.enter',
-      message: 'membersCenter.playCricket.where',
-      inputs: [
-        {
-          ...{ type: 'text', name: 'siteId', attributes: { inputmode: 'numeric' } },
-          placeholder: this.language.text('membersCenter.playCricket.siteId'),
-        },
-      ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { siteId?: string } }>();
-    const siteId = data?.values?.siteId?.trim();
-    if (role !== 'ok' || !siteId) return undefined;
+    const siteId = await this.alerts.type(
+      'membersCenter.playCricket.enter',
+      'membersCenter.playCricket.where',
+      {
+        placeholder: 'membersCenter.playCricket.siteId',
+        attributes: { inputmode: 'numeric' },
+      },
+    );
+    if (!siteId) return undefined;
     const players = /^\d+$/.test(siteId) ? await this.playersOf(siteId) : [];
     if (players.length) return players;
     await this.toasts.presentToast('membersCenter.playCricket.failed');

@@ -14,6 +14,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
@@ -29,7 +30,6 @@ import type {
   RegistrationQuestionType,
 } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { joinChoices, textToMarkup } from './question-text';
 
 /** As the list of types names a yes or no that decides about photos. */
@@ -55,7 +55,7 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   protected readonly ros = inject(ClubRegistrationOptionsService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   /** None for a new one. */
@@ -196,9 +196,8 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     this.bumpChanges();
   }
 
-  async explainWhy(key: string): Promise<void> {
-    const alert = await this.alerts.create({ message: `regForms.explainWhy.${key}`, buttons: ['Ok'] });
-    await alert.present();
+  explainWhy(key: string): Promise<void> {
+    return this.alerts.tell(undefined, `regForms.explainWhy.${key}`);
   }
 
   readonly save = new Task(async () => {
@@ -238,18 +237,12 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     this.isSaved.set(false);
   }
 
-  private async chooseOwner(club: number, title: string): Promise<number | undefined> {
+  private chooseOwner(club: number, title: string): Promise<number | undefined> {
     const text = (key: string) => this.language.text(`regForms.owner.${key}`, { title });
-    const sheet = await this.sheets.create({
-      header: text('header'),
-      buttons: [
-        { text: text('everybody'), data: -1 },
-        { text: text('club'), data: club },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    return (await sheet.onDidDismiss<number>()).data;
+    return this.sheets.choose(text('header'), [
+      { label: text('everybody'), value: -1 },
+      { label: text('club'), value: club },
+    ]);
   }
 
   readonly delete = new Task(async () => {

@@ -41,23 +41,17 @@ export class RegistrationLinksService {
 
   /** Offers a member's link, to be copied or sent. */
   async emailRegForm(member: Contact): Promise<void> {
-    const alert = await this.alerts.create({
-      header: this.language.text('registrationLink.header', { fullName: fullName(member) }),
-      message: 'registrationLink.msg',
-      buttons: [
-        { text: 'registrationLink.copyLink', role: 'copy' },
-        { text: 'registrationLink.sendLink', role: 'send' },
-        { text: 'paymentDueLink.previewEmail', role: 'preview' },
-        { text: 'registrationLink.cancel', role: 'cancel' },
-      ],
+    const header = this.language.text('registrationLink.header', { fullName: fullName(member) });
+    const way = await this.alerts.ask(header, 'registrationLink.msg', {
+      copy: 'registrationLink.copyLink',
+      send: 'registrationLink.sendLink',
+      preview: 'paymentDueLink.previewEmail',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'preview') return this.preview();
-    if (role !== 'copy' && role !== 'send') return;
+    if (way === 'preview') return this.preview();
+    if (!way) return;
     const link = await this.linkFor(member.userAccountId);
     if (!link) return this.toasts.presentToast('registrationLink.noLink');
-    if (role === 'copy') await this.clipboard.write({ string: link }, 'Link');
+    if (way === 'copy') await this.clipboard.write({ string: link }, 'Link');
     else await this.sendTo(member, link);
   }
 
@@ -70,7 +64,7 @@ export class RegistrationLinksService {
     const readers = (links.length ? guardians : [member]).filter(({ email }) => email);
     if (!readers.length) return this.toasts.presentToast('registrationLink.nobody');
     for (const reader of readers) if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;
-    await this.say('registrationLink.linkSent');
+    await this.alerts.tell('registrationLink.linkSent');
   }
 
   /** To the person themselves, with their own link. */
@@ -79,7 +73,7 @@ export class RegistrationLinksService {
     const link = await this.linkFor(user.userAccountId);
     if (!link) return this.toasts.presentToast('registrationLink.noLink');
     if (!(await this.sendLinkEmail(user, link))) return;
-    await this.say('registrationLink.previewSent', 'registrationLink.previewText');
+    await this.alerts.tell('registrationLink.previewSent', 'registrationLink.previewText');
   }
 
   /** False when it was refused, which the person was told. */
@@ -105,21 +99,15 @@ export class RegistrationLinksService {
   /** Writes to all who were here lately and haven't signed the form. Asks first. */
   async chase(unsigned: readonly Contact[]): Promise<void> {
     const count = unsigned.length;
-    if (!count) return this.say('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
+    if (!count) return this.alerts.tell('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
     const text = (key: string) => this.language.text(`registrationLink.chase.${key}`, { count });
-    const alert = await this.alerts.create({
-      header: 'registrationLink.chase.title',
-      message: markup`${text('found')}<br><br>${text('orPreview')} '<em>!regFormComplete, lastActive: &lt;31</em>'`,
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'paymentDueLink.previewEmail', role: 'preview' },
-        { text: text('send'), role: 'send' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'preview') await this.preview();
-    if (role === 'send') await this.emailAll(unsigned);
+    const way = await this.alerts.ask(
+      'registrationLink.chase.title',
+      markup`${text('found')}<br><br>${text('orPreview')} '<em>!regFormComplete, lastActive: &lt;31</em>'`,
+      { cancel: 'Cancel', preview: 'paymentDueLink.previewEmail', send: text('send') },
+    );
+    if (way === 'preview') await this.preview();
+    if (way === 'send') await this.emailAll(unsigned);
   }
 
   /** One after the other; the first refusal ends it. */
@@ -134,21 +122,11 @@ export class RegistrationLinksService {
       });
     } catch (error) {
       if (!(error instanceof Stopped)) throw error;
-      const email = error.message;
-      await this.say('registrationLink.chase.stopped', 'registrationLink.chase.stoppedAt', { email });
+      const where = this.language.text('registrationLink.chase.stoppedAt', { email: error.message });
+      await this.alerts.tell('registrationLink.chase.stopped', where);
     }
     const without = members.length - reached.length;
-    const left = without ? 'registrationLink.chase.without' : undefined;
-    await this.say('registrationLink.chase.sent', left, { count, without });
-  }
-
-  private async say(header: string, message?: string, values: Record<string, unknown> = {}): Promise<void> {
-    const alert = await this.alerts.create({
-      header: this.language.text(header, values),
-      ...(message && { message: this.language.text(message, values) }),
-      buttons: ['Ok'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    const left = without ? this.language.text('registrationLink.chase.without', { without }) : undefined;
+    await this.alerts.tell(this.language.text('registrationLink.chase.sent', { count }), left);
   }
 }

@@ -70,5 +70,5 @@ it('stops a chase at the first refusal, and counts only what was sent', async ()
   await links.chase([...people, { ...people[0]!, userAccountId: 7, email: '' }]);
   expect(send).toHaveBeenCalledTimes(2);
   expect(mails()).toHaveLength(0);
-  expect(told.slice(-2)).toEqual(['registrationLink.chase.stopped ', 'registrationLink.chase.sent 1']);
+  expect(told.slice(-2)).toEqual(['registrationLink.chase.stopped', 'registrationLink.chase.sent 1']);
 });

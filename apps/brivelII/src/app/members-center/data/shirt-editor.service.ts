@@ -26,20 +26,14 @@ export class ShirtEditorService {
 
   /** Asks what to edit. */
   async editShirtNumbers(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'membersCenter.shirts.title',
-      message: 'membersCenter.shirts.question',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'membersCenter.shirts.positions', role: 'position' },
-        { text: 'membersCenter.shirts.numbers', role: 'shirtNo' },
-      ],
+    const mode = await this.alerts.ask('membersCenter.shirts.title', 'membersCenter.shirts.question', {
+      cancel: 'Cancel',
+      position: 'membersCenter.shirts.positions',
+      shirtNo: 'membersCenter.shirts.numbers',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role !== 'position' && role !== 'shirtNo') return;
+    if (!mode) return;
     this.typed.set(new Map());
-    this.mode.set(role);
+    this.mode.set(mode);
   }
 
   valueOf(member: Contact, field: ShirtField): string {

@@ -155,8 +155,7 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
     await this.previews.previewForm({ viewAs: 'PRIVACY', justLive: false });
   }
 
-  protected async explainWhy(key: string): Promise<void> {
-    const alert = await this.alerts.create({ message: `regForms.explainWhy.${key}`, buttons: ['Ok'] });
-    await alert.present();
+  protected explainWhy(key: string): Promise<void> {
+    return this.alerts.tell(undefined, `regForms.explainWhy.${key}`);
   }
 }

@@ -183,21 +183,16 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   protected async setColumn(at: number): Promise<void> {
     const column = this.columns()[at];
     if (!column) return;
-    const alert = await this.alerts.create({
-      header: 'contactsImport.setColumn',
-      subHeader: 'contactsImport.setColumnText',
-      inputs: this.choices().map((choice) => ({
-        ...{ type: 'radio', name: `sheet${choice.field}`, value: choice.field },
-        ...{ label: this.labelOf(choice), checked: choice.field === column.field },
+    const choice = await this.alerts.choose(
+      'contactsImport.setColumn',
+      undefined,
+      this.choices().map((value) => ({
+        ...{ label: this.labelOf(value), value },
+        checked: value.field === column.field,
       })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: string }>();
-    const choice = role === 'ok' && this.choices().find(({ field }) => field === data?.values);
+      'Ok',
+      { subHeader: 'contactsImport.setColumnText' },
+    );
     if (!choice) return;
     this.isTouched.set(true);
     if (choice.field === DELETE) {
@@ -240,20 +235,10 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     const column = this.columns()[at];
     const cell = row.cells[at];
     if (!column || !cell) return;
-    const alert = await this.alerts.create({
-      header: this.labelOf(column),
+    const value = await this.alerts.type(this.labelOf(column), row.refusal, { value: cell.value }, 'Ok', {
       subHeader: this.language.text('contactsImport.row', { number: row.number }),
-      message: row.refusal,
-      inputs: [{ type: 'text', name: 'value', value: cell.value }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
     });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { value: string } }>();
-    const value = data?.values?.value;
-    if (role !== 'ok' || value === undefined || value === cell.value) return;
+    if (value === undefined || value === cell.value) return;
     this.isTouched.set(true);
     this.rows.update((rows) =>
       rows.map((one) =>
@@ -381,24 +366,19 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     const more = others
       ? markup`<p>${this.language.text('contactsImport.others', { count: others })}</p>`
       : '';
-    const alert = await this.alerts.create({
-      header: 'contactsImport.finished',
-      subHeader: result,
-      message: [...lines, more].reduce<ReturnType<typeof markup>>(
-        (all, line) => markup`${all}${line}`,
-        markup``,
-      ),
-      buttons: [
-        { text: 'contactsImport.correct', role: 'correct' },
-        { text: 'contactsImport.download', role: 'download' },
-        { text: 'Ok', role: 'ok' },
-      ],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'download') await this.download();
-    if (role === 'ok') await this.close('complete');
+    const way = await this.alerts.ask(
+      'contactsImport.finished',
+      [...lines, more].reduce<ReturnType<typeof markup>>((all, line) => markup`${all}${line}`, markup``),
+      {
+        cancel: '',
+        correct: 'contactsImport.correct',
+        download: 'contactsImport.download',
+        ok: 'Ok',
+      },
+      { subHeader: result, backdropDismiss: false },
+    );
+    if (way === 'download') await this.download();
+    if (way === 'ok') await this.close('complete');
   }
 
   /** Who isn't in yet, with the reason, to be mended where the list comes from. */

@@ -213,18 +213,12 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     ]);
     const latest = known || this.club();
     const templates = (latest.clientSettings?.['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
-    const alert = await this.alerts.create({
-      header: 'downloadWizard.loadTemplate',
-      message: 'downloadWizard.selectTemplate',
-      inputs: templates.map(({ title: label }, value) => ({ type: 'radio', label, value })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'downloadWizard.continue', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-    const template = role === 'ok' ? templates[data?.values ?? -1] : undefined;
+    const template = await this.alerts.choose(
+      'downloadWizard.loadTemplate',
+      'downloadWizard.selectTemplate',
+      templates.map((value) => ({ label: value.title, value })),
+      'downloadWizard.continue',
+    );
     if (!template) return;
     const offered = this.kinds().flatMap((kind) => this.offered()[kind] ?? []);
     this.ordered.set(fieldsOfTemplate(template, offered));
@@ -232,21 +226,14 @@ export class DownloadWizardComponent extends ModalScreen<void> {
 
   /** Keeps the chosen columns for the club. One of the same name gives way. */
   protected readonly saveTemplate = new Task(async () => {
-    const alert = await this.alerts.create({
-      header: 'downloadWizard.saveTemplate',
-      message: 'downloadWizard.saveText',
-      inputs: [
-        { type: 'text', name: 'title', placeholder: this.language.text('downloadWizard.templateName') },
-      ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Save', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { title?: string } }>();
-    const title = data?.values?.title?.trim();
-    if (role !== 'ok' || !title) return;
+    const field = { placeholder: 'downloadWizard.templateName' };
+    const title = await this.alerts.type(
+      'downloadWizard.saveTemplate',
+      'downloadWizard.saveText',
+      field,
+      'Save',
+    );
+    if (!title) return;
     const { club } = this.club();
     const { clientSettings = {} } = (await this.session.getLatestDravoVoucher(club)) || this.club();
     const known = (clientSettings['reportTemplates'] as ReportTemplate[] | undefined) ?? [];

@@ -188,20 +188,14 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   }
 
   private async askAbout(member: Contact): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'regForms.test.found',
-      message: 'regForms.test.foundText',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'regForms.test.exit', role: 'cancel' },
-        { text: 'regForms.test.simulate', role: 'login' },
-        { text: 'regForms.test.delete', role: 'delete' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'login') await this.simulateLogin(member);
-    else if (role === 'delete' && (await this.samples.deleteMember(member))) this.load(this.start());
+    const way = await this.alerts.ask(
+      'regForms.test.found',
+      'regForms.test.foundText',
+      { cancel: 'regForms.test.exit', login: 'regForms.test.simulate', delete: 'regForms.test.delete' },
+      { backdropDismiss: false },
+    );
+    if (way === 'login') await this.simulateLogin(member);
+    else if (way === 'delete' && (await this.samples.deleteMember(member))) this.load(this.start());
     else await this.back();
   }
 

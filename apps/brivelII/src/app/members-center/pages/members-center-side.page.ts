@@ -148,13 +148,6 @@ export class MembersCenterSidePage {
 
   /** A file with everybody's data has to be looked after. */
   private async downloadView(): Promise<void> {
-    const remind = async () => {
-      const alert = await this.alerts.create({
-        message: 'manageClub.membersCenter.downloadDatabaseRemind',
-        buttons: ['Ok'],
-      });
-      await alert.present();
-    };
     const alert = await this.alerts.create({
       header: 'manageClub.membersCenter.downloadWarningHeading',
       message: 'manageClub.membersCenter.downloadWarningText',
@@ -171,7 +164,7 @@ export class MembersCenterSidePage {
           ...{ text: 'membersCenter.tools.downloadViewMC', role: 'download' },
           handler: (ticked: string[]) => {
             if (ticked.length) return true;
-            void remind();
+            void this.alerts.tell(undefined, 'manageClub.membersCenter.downloadDatabaseRemind');
             return false;
           },
         },

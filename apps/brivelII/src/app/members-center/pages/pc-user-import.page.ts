@@ -213,14 +213,12 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
 
   private async refuse({ line, value }: { line: number; value: string }): Promise<void> {
     const text = (key: string) => this.language.text(`memberMatching.invalid.${key}`, { line });
-    const alert = await this.alerts.create({
-      header: 'memberMatching.invalid.title',
-      message: markup`${text('found')} <strong>${text('line')}</strong>. ${text('value')} <strong>${value}</strong> ${text('why')}`,
-      buttons: ['Ok'],
-      backdropDismiss: false,
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell(
+      'memberMatching.invalid.title',
+      markup`${text('found')} <strong>${text('line')}</strong>. ${text('value')} <strong>${value}</strong> ${text('why')}`,
+      'Ok',
+      { backdropDismiss: false },
+    );
     await this.close(false);
   }
 }

@@ -177,17 +177,11 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     let wants: string | undefined = 'upgrade';
     if (!hasNone) {
       const text = (key: string) => this.language.text(`regForms.upgrade.${key}`);
-      const alert = await this.alerts.create({
-        header: 'regForms.upgrade.header',
-        message: markup`${text('message')}<br>${text('consider')}`,
-        buttons: [
-          { text: 'regForms.previewIt', role: 'preview' },
-          { text: 'regForms.upgrade.yes', role: 'upgrade' },
-          { text: 'regForms.upgrade.no', role: 'cancel' },
-        ],
-      });
-      await alert.present();
-      wants = (await alert.onDidDismiss()).role;
+      wants = await this.alerts.ask(
+        'regForms.upgrade.header',
+        markup`${text('message')}<br>${text('consider')}`,
+        { preview: 'regForms.previewIt', upgrade: 'regForms.upgrade.yes', cancel: 'regForms.upgrade.no' },
+      );
     }
     if (wants === 'upgrade') await this.saved.save(club.club, 'use2022Forms', true, hasNone);
     return wants === 'preview' ? 'preview' : 'stay';
@@ -214,19 +208,11 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   /** The whole way into the club, with details that are made up. */
   protected async previewRegistration(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'regForms.test.header',
-      message: 'regForms.test.message',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'regForms.test.team', role: 'team' },
-        { text: 'regForms.test.club', role: 'club' },
-      ],
+    const way = await this.alerts.ask('regForms.test.header', 'regForms.test.message', {
+      ...{ cancel: 'Cancel', team: 'regForms.test.team', club: 'regForms.test.club' },
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'club') await this.navigation.navigateForward('/app/manage/fullPreview/club');
-    if (role !== 'team') return;
+    if (way === 'club') await this.navigation.navigateForward('/app/manage/fullPreview/club');
+    if (way !== 'team') return;
     const user = this.account.getCurrentUser();
     const [team] = (await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' })) ?? [];
     if (team) await this.navigation.navigateForward(`/app/manage/fullPreview/${team.contactLabelId}`);

@@ -191,41 +191,20 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   }
 
   protected async needHelp(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'regForms.help.header',
-      message: 'regForms.help.message',
-      buttons: [
-        { text: 'regForms.help.chat', role: 'chat' },
-        { text: 'regForms.help.feedback', role: 'feedback' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const way = await this.alerts.ask('regForms.help.header', 'regForms.help.message', {
+      chat: 'regForms.help.chat',
+      feedback: 'regForms.help.feedback',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'feedback') await this.writeFeedback();
-    if (role !== 'chat') return;
+    if (way === 'feedback') await this.writeFeedback();
+    if (way !== 'chat') return;
     await this.close();
     await this.goto.open({ funcName: 'support' });
   }
 
   private async writeFeedback(written = ''): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'regForms.help.feedback',
-      inputs: [
-        {
-          ...{ name: 'text', type: 'textarea', value: written },
-          placeholder: this.language.text('regForms.help.write'),
-        },
-      ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Send', role: 'send' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { text: string } }>();
-    const text = data?.values?.text.trim();
-    if (role !== 'send' || !text) return;
+    const field = { type: 'textarea', value: written, placeholder: 'regForms.help.write' } as const;
+    const text = await this.alerts.type('regForms.help.feedback', undefined, field, 'Send');
+    if (!text) return;
     const isSent = await this.feedback.send('Registration form', text).then(
       () => true,
       () => false,

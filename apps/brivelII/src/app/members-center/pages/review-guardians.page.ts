@@ -5,6 +5,7 @@ import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -14,7 +15,6 @@ import { firstKnown } from '@common/first-known';
 import { ageOf, fullName, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   type GuardianReview,
@@ -74,7 +74,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly roles = inject(ClubRolesService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   readonly members = input.required<Contact[]>();
@@ -158,18 +158,12 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   protected async reviewChild(member: Contact): Promise<void> {
-    const sheet = await this.sheets.create({
-      header: fullName(member),
-      buttons: [
-        { text: this.language.text('guardianReview.prompt'), role: 'prompt' },
-        { text: this.language.text('guardianReview.link'), role: 'link' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(fullName(member), {
+      prompt: 'guardianReview.prompt',
+      link: 'guardianReview.link',
     });
-    await sheet.present();
-    const { role } = await sheet.onDidDismiss();
-    if (role === 'prompt') await this.prompt([member]);
-    if (role !== 'link') return;
+    if (way === 'prompt') await this.prompt([member]);
+    if (way !== 'link') return;
     await this.modals.open(
       familyLinks,
       {
