@@ -1,7 +1,7 @@
 import { Component, inject, input, output, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { whenComingBack } from '@app/platform/data/coming-back';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -10,7 +10,6 @@ import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
 import type { GoCardlessAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GoCardlessService } from '../data/go-cardless.service';
@@ -27,9 +26,8 @@ export class GoCardlessAccountsComponent {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly goCardlessService = inject(GoCardlessService);
-  private readonly language = inject(LanguageService);
   private readonly nav = inject(NavController);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly changed = output();
@@ -65,24 +63,17 @@ export class GoCardlessAccountsComponent {
   }
 
   protected async gcaOptions(account: GoCardlessAccount): Promise<void> {
-    const text = (key: string) => this.language.text(`manageClub.accounts.manage.${key}`);
+    const text = 'manageClub.accounts.manage';
     const isDefault = account.goCardlessAccountId === this.currentClub().goCardlessAccountId;
-    const sheet = await this.sheets.create({
-      header: account.email,
-      buttons: [
-        { text: text('checkVerification'), role: 'verify' },
-        ...(isDefault ? [] : [{ text: text('makeDefault'), role: 'default' }]),
-        { text: text('remove'), role: 'destructive' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(account.email, {
+      verify: `${text}.checkVerification`,
+      default: isDefault ? undefined : `${text}.makeDefault`,
+      remove: { text: `${text}.remove`, role: 'destructive' },
     });
-    await sheet.present();
-    const { role } = await sheet.onDidDismiss();
     const { goCardlessAccountId: id } = account;
-    if (role === 'verify' && (await this.goCardlessService.getVerificationStatus(id))) this.reload();
-    if (role === 'default' && (await this.goCardlessService.defaultGoCardlessAccount(id)))
-      this.changed.emit();
-    if (role === 'destructive') await this.remove(account);
+    if (way === 'verify' && (await this.goCardlessService.getVerificationStatus(id))) this.reload();
+    if (way === 'default' && (await this.goCardlessService.defaultGoCardlessAccount(id))) this.changed.emit();
+    if (way === 'remove') await this.remove(account);
   }
 
   private async remove({ goCardlessAccountId }: GoCardlessAccount): Promise<void> {

@@ -1,6 +1,6 @@
 import { Component, inject, input, output, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -10,7 +10,6 @@ import { ModalService } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { newStripeSetup } from '../accounts.screens';
 import { chooseReplacement } from '../data/replacement';
@@ -26,9 +25,8 @@ import { StripeAccountService } from '../data/stripe-account.service';
 export class StripeAccountsComponent {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly stripeService = inject(StripeAccountService);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -47,15 +45,8 @@ export class StripeAccountsComponent {
   }
 
   protected async showOptions(account: StripeConnectedAccount): Promise<void> {
-    const sheet = await this.sheets.create({
-      header: account.stripeDisplayName,
-      buttons: [
-        { text: this.language.text('manageClub.accounts.manage.remove'), role: 'destructive' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    if ((await sheet.onDidDismiss()).role !== 'destructive') return;
+    const remove = { text: 'manageClub.accounts.manage.remove', role: 'destructive' } as const;
+    if (!(await this.sheets.ask(account.stripeDisplayName, { remove }))) return;
     const others = (this.accounts.value() || []).filter((one) => one !== account);
     const replacement = await chooseReplacement(
       this.alerts,

@@ -19,14 +19,8 @@ export class ClubCurrencyService {
   /** False when the club has none in the end. */
   async ensure(): Promise<boolean> {
     if (hasCurrency(this.clubs.getCurrentClub())) return true;
-    const alert = await this.alerts.create({
-      header: 'manageClub.accounts.setupStripe.missingCurrencyMessageTitle',
-      message: 'manageClub.accounts.setupStripe.missingCurrencyMessage',
-      backdropDismiss: false,
-      buttons: ['validate.okButton'],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    const text = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
+    await this.alerts.tell(`${text}Title`, text, 'Ok', { backdropDismiss: false });
     return this.change();
   }
 

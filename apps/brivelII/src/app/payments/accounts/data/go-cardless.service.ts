@@ -56,12 +56,10 @@ export class GoCardlessService {
     try {
       const request = { title, goCardlessAccountId, description, address: this.address() };
       const { mandateUrl } = await this.wss.request('mandateUrl', request);
-      await this.say('payments.goCardlessService.leaveAppToSetup', undefined, () =>
-        this.generalUtils.openTab(mandateUrl),
-      );
+      await this.leadTo(mandateUrl);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      await this.say(error.message, 'payments.goCardlessService.error');
+      void this.alerts.tell('payments.goCardlessService.error', error.message);
     }
     return false;
   }
@@ -138,50 +136,24 @@ export class GoCardlessService {
     return { addressLine1, city, postCode };
   }
 
-  private async askName(): Promise<string | undefined> {
-    const alert = await this.alerts.create({
-      header: 'payments.goCardlessService.mandateName',
-      message: 'payments.goCardlessService.explainMandateName',
-      backdropDismiss: false,
-      cssClass: 'confirmation-popup grow brivel',
-      inputs: [
-        {
-          name: 'title',
-          type: 'text',
-          placeholder: this.language.text('payments.goCardlessService.mandateNameTitlePlaceholder'),
-        },
-      ],
-      buttons: [
-        { text: 'payments.goCardlessService.cancel', role: 'cancel' },
-        { text: 'payments.goCardlessService.continue', role: 'continue' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { title?: string } }>();
-    return role === 'continue' ? (data?.values?.title ?? '') : undefined;
+  private askName(): Promise<string | undefined> {
+    return this.alerts.type(
+      'payments.goCardlessService.mandateName',
+      'payments.goCardlessService.explainMandateName',
+      { placeholder: 'payments.goCardlessService.mandateNameTitlePlaceholder' },
+      'payments.goCardlessService.continue',
+      { backdropDismiss: false },
+    );
   }
 
   /** Nothing is taken before the person saw how much, and from where. Undefined when they turned back. */
-  private async chooseMandate(
-    mandates: GoCardlessMandate[],
-    invoices: Invoice[],
-  ): Promise<number | undefined> {
+  private chooseMandate(mandates: GoCardlessMandate[], invoices: Invoice[]): Promise<number | undefined> {
     const amount = this.money.format(sumOf(invoices.map((one) => one.amount)), this.currentClub.currency);
     const pay = this.language.text('payments.stripeService.pay', { amount });
-    const alert = await this.alerts.create({
-      header: pay,
-      message: 'payments.goCardlessService.chooseMandate',
-      inputs: mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
-        ...{ type: 'radio', label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
-      })),
-      buttons: [
-        { text: 'payments.goCardlessService.cancel', role: 'cancel' },
-        { text: pay, role: 'continue' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-    return role === 'continue' ? data?.values : undefined;
+    const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
+      ...{ label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
+    }));
+    return this.alerts.choose(pay, 'payments.goCardlessService.chooseMandate', list, pay);
   }
 
   private async told<T>(answer: Promise<T>): Promise<T | false> {
@@ -194,10 +166,12 @@ export class GoCardlessService {
     }
   }
 
-  private async say(message: string, header?: string, handler?: () => void): Promise<void> {
+  /** Browsers only open a window right after a tap. */
+  private async leadTo(mandateUrl: string): Promise<void> {
     const alert = await this.alerts.create({
-      ...{ header, message, backdropDismiss: !handler, cssClass: 'confirmation-popup grow' },
-      buttons: [{ text: 'payments.goCardlessService.ok', handler }],
+      message: 'payments.goCardlessService.leaveAppToSetup',
+      backdropDismiss: false,
+      buttons: [{ text: 'Ok', handler: () => this.generalUtils.openTab(mandateUrl) }],
     });
     await alert.present();
   }

@@ -21,14 +21,9 @@ export class PaySetupService {
       await this.navigation.navigateForward(`/app/manage/${beside}accounts/${page}`);
       return true;
     }
-    const alert = await this.alerts.create({
-      header: 'clubTools.noBrivelPay',
-      message: 'clubTools.noBrivelPayMessage',
+    await this.alerts.tell('clubTools.noBrivelPay', 'clubTools.noBrivelPayMessage', 'Ok', {
       backdropDismiss: false,
-      buttons: [{ text: 'Ok', role: 'answer' }],
     });
-    await alert.present();
-    await alert.onDidDismiss();
     return false;
   }
 }

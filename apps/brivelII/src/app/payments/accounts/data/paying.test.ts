@@ -59,7 +59,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
   }) => {
     buttons.at(-1)?.handler?.();
     const asks = buttons.some(({ role }) => role === 'pay') || first?.type === 'radio';
-    const agreed = first ? { role: 'continue', data: { values: first.value } } : { role: 'pay' };
+    const agreed = first ? { role: 'confirm', data: { values: first.value } } : { role: 'pay' };
     const answer = ways.alerts.shift() ?? (asks ? agreed : { role: 'cancel' });
     return { present: async () => undefined, onDidDismiss: async () => answer };
   }) as never);
@@ -284,7 +284,7 @@ it('sets up a direct debit outside the app, and collects with it afterwards', as
   expect(await debits.checkMandateAndPay(invoices, userAccountId)).toBe(false);
   expect(openTab).not.toHaveBeenCalled();
 
-  ways.alerts.push({ role: 'continue', data: { values: { title: 'Joint account' } } });
+  ways.alerts.push({ role: 'confirm', data: { values: { text: 'Joint account' } } });
   expect(await debits.checkMandateAndPay(invoices, userAccountId)).toBe(false);
   await visit('POST', openTab.mock.calls[0]![0]);
   const paying = debits.checkMandateAndPay(invoices, userAccountId);

@@ -84,7 +84,7 @@ export class StripeAccountService {
     const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing(), paying);
     if (saved === 'canceled') return undefined;
     if (!saved) {
-      await this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
+      this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
       return undefined;
     }
     const { currency } = this.session.clubService.getCurrentClub();
@@ -185,7 +185,7 @@ export class StripeAccountService {
     const accounts = { stripeConnectedAccountId, replacementStripeConnectedAccountId };
     const request = this.wss.request('deleteStripeConnectedAccount', { ...accounts, deauthorise: true });
     if (!(await told(this.toasts, request))) return false;
-    await this.say('payments.stripeService.accountDeleted');
+    this.say('payments.stripeService.accountDeleted');
     return true;
   }
 
@@ -201,7 +201,7 @@ export class StripeAccountService {
       return answer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      await this.say(error.message, 'payments.stripeService.pleaseTryAgain');
+      this.say(error.message, 'payments.stripeService.pleaseTryAgain');
       return false;
     }
   }
@@ -281,20 +281,12 @@ export class StripeAccountService {
     const paying = { amount, what: [...new Set(invoices.map(invoiceName))].join(', ') };
     if (!card) return !!(await this.addNewStripeAccount(paying));
     const pay = this.language.text('payments.stripeService.pay', { amount });
-    const alert = await this.alerts.create({
-      header: pay,
-      message: this.language.text('payments.stripeService.payFrom', {
-        card: `${card.cardType} •••• ${card.lastFourDigits}`,
-      }),
-      buttons: [
-        { text: pay, role: 'pay' },
-        { text: 'payments.stripeService.anotherCard', role: 'another' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const message = this.language.text('payments.stripeService.payFrom', {
+      card: `${card.cardType} •••• ${card.lastFourDigits}`,
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    return role === 'pay' || (role === 'another' && !!(await this.addNewStripeAccount(paying)));
+    const ways = { pay, another: 'payments.stripeService.anotherCard' };
+    const way = await this.alerts.ask(pay, message, ways);
+    return way === 'pay' || (way === 'another' && !!(await this.addNewStripeAccount(paying)));
   }
 
   /** Says how a payment went, and what was put off. */
@@ -324,36 +316,22 @@ export class StripeAccountService {
     const isTestInstance = this.hosts.isTestInstanceApp() || this.hosts.isTestInstance();
     const { devApp, cardPayments } = Environment;
     if (!devApp && location.host !== cardPayments.debugHost && !isTestInstance) return false;
-    const alert = await this.alerts.create({
-      header: 'payments.simulate.adminOnly',
-      message: 'payments.simulate.question',
-      cssClass: 'confirmation-popup grow brivel',
-      buttons: [
-        { text: 'payments.simulate.no', role: 'cancel' },
-        { text: 'payments.simulate.yes', role: 'yes' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'yes';
+    return this.alerts.confirm(
+      'payments.simulate.adminOnly',
+      'payments.simulate.question',
+      'payments.simulate.yes',
+      'payments.simulate.no',
+    );
   }
 
   /** The invoices that count as paid now. The server asks for a code that only administrators get. */
   async simulateStripePayment(stripeInvoiceIds: number[]): Promise<Invoice[]> {
-    const alert = await this.alerts.create({
-      header: 'payments.simulate.enterCode',
-      message: 'payments.simulate.enterTheCode',
-      cssClass: 'confirmation-popup grow brivel',
-      inputs: [
-        { name: 'authCode', type: 'text', placeholder: this.language.text('payments.simulate.codeHint') },
-      ],
-      buttons: [
-        { text: 'checkout.cancel', role: 'cancel' },
-        { text: 'payments.simulate.submit', role: 'submit' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { authCode?: string } }>();
-    const authCode = role === 'submit' && data?.values?.authCode?.trim();
+    const authCode = await this.alerts.type(
+      'payments.simulate.enterCode',
+      'payments.simulate.enterTheCode',
+      { placeholder: 'payments.simulate.codeHint' },
+      'payments.simulate.submit',
+    );
     if (!authCode) return [];
     let problem: string | undefined;
     try {
@@ -368,7 +346,7 @@ export class StripeAccountService {
       problem = error.message;
     }
     console.warn('The payment was not simulated', problem);
-    await this.say(problem ?? '', 'payments.stripeService.pleaseTryAgain');
+    this.say(problem ?? '', 'payments.stripeService.pleaseTryAgain');
     return [];
   }
 
@@ -432,12 +410,8 @@ export class StripeAccountService {
     }
   }
 
-  private async say(message: string, header?: string): Promise<void> {
-    const alert = await this.alerts.create({
-      ...{ header, message, backdropDismiss: false },
-      buttons: ['payments.goCardlessService.ok'],
-    });
-    await alert.present();
+  private say(message: string, header?: string): void {
+    void this.alerts.tell(header, message, 'Ok', { backdropDismiss: false });
   }
 }
 

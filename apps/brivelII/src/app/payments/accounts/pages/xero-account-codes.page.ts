@@ -210,7 +210,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const has = (types: string[]) => this.codes().some(({ paymentType }) => types.includes(paymentType));
     if (this.transFees()) {
       const missing = has(['BRIVEL_FEE']) === has(handlers) ? '' : has(handlers) ? 'brivelFee' : 'handlerFee';
-      if (missing) await this.say(`accounting.${missing}`);
+      if (missing) await this.alerts.tell(undefined, `accounting.${missing}`);
       return !missing;
     }
     const { cards = [], debits = [] } = this.loading.value() ?? {};
@@ -222,15 +222,9 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const found = Object.entries(unmapped).find(([, accounts]) => accounts.length);
     if (found) {
       const [provider, { length: count }] = found;
-      await this.say(this.language.text('accounting.unmapped', { count, provider }));
+      await this.alerts.tell(undefined, this.language.text('accounting.unmapped', { count, provider }));
     }
     return true;
-  }
-
-  private async say(message: string): Promise<void> {
-    const alert = await this.alerts.create({ message, buttons: ['validate.okButton'] });
-    await alert.present();
-    await alert.onDidDismiss();
   }
 }
 

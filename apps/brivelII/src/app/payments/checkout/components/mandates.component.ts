@@ -2,6 +2,7 @@ import { Component, computed, inject, input, OnInit, signal } from '@angular/cor
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { whenComingBack } from '@app/platform/data/coming-back';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
@@ -10,7 +11,6 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 
@@ -26,7 +26,7 @@ export class MandatesComponent implements OnInit {
   private readonly goCardlessService = inject(GoCardlessService);
   private readonly language = inject(LanguageService);
   private readonly session = inject(UserAccountService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   readonly targetUserAccountId = input<number>();
   readonly currentUser = input.required<{ userAccountId: number }>();
@@ -69,15 +69,9 @@ export class MandatesComponent implements OnInit {
 
   protected async mandateOptions(mandate: GoCardlessMandate): Promise<void> {
     if (!this.isOwn() || mandate.cancelled !== -1) return;
-    const sheet = await this.sheets.create({
-      header: mandate.title || mandate.mandate || this.language.text('payments.details.noReference'),
-      buttons: [
-        { text: this.language.text('payments.details.deleteMandate'), role: 'destructive' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    if ((await sheet.onDidDismiss()).role !== 'destructive') return;
+    const name = mandate.title || mandate.mandate || this.language.text('payments.details.noReference');
+    const remove = { text: 'payments.details.deleteMandate', role: 'destructive' } as const;
+    if (!(await this.sheets.ask(name, { remove }))) return;
     const question = this.language.text('payments.details.deleteMandateQuestion');
     const isSure = await this.alerts.confirm(
       'payments.details.deleteMandate',

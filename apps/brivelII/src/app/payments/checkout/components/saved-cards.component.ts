@@ -1,6 +1,7 @@
 import { Component, inject, input, OnInit, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
@@ -8,7 +9,6 @@ import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { StripeCard } from '@common/wire/payments/checkout';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 
@@ -22,7 +22,7 @@ import { StripeAccountService } from '../../accounts/data/stripe-account.service
 export class SavedCardsComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly stripeAccountService = inject(StripeAccountService);
 
   readonly targetUserAccountId = input<number>();
@@ -53,21 +53,13 @@ export class SavedCardsComponent implements OnInit {
   }
 
   protected async cardMenu(card: StripeCard): Promise<void> {
-    const sheet = await this.sheets.create({
-      header: this.nameOf(card),
-      buttons: [
-        ...(card.defaultCard
-          ? []
-          : [{ text: this.language.text('payments.details.makeDefault'), role: 'default' }]),
-        { text: this.language.text('payments.details.deleteCard'), role: 'destructive' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(this.nameOf(card), {
+      default: card.defaultCard ? undefined : 'payments.details.makeDefault',
+      remove: { text: 'payments.details.deleteCard', role: 'destructive' },
     });
-    await sheet.present();
-    const { role } = await sheet.onDidDismiss();
-    if (role === 'default')
+    if (way === 'default')
       await this.change(this.stripeAccountService.makeDefaultStripeCard(card.stripeCardId));
-    if (role !== 'destructive') return;
+    if (way !== 'remove') return;
     const question = this.language.text('payments.details.deleteCardQuestion', { card: this.nameOf(card) });
     const isSure = await this.alerts.confirm(
       'payments.details.deleteCard',

@@ -95,7 +95,7 @@ export class MakePaymentsService {
       ({ wsSendData: { method, stripeInvoiceIds } }) =>
         method === 'confirmPaidViaClient' && ids.some((id) => (stripeInvoiceIds as number[]).includes(id)),
     );
-    if (isAgreed) await this.tell('checkout.paidButUnknown');
+    if (isAgreed) void this.alerts.tell(undefined, 'checkout.paidButUnknown');
     return isAgreed;
   }
 
@@ -154,8 +154,8 @@ export class MakePaymentsService {
     const paymentsMade = isKnown
       ? invoices.filter((invoice) => isTaken(invoice, due.get(invoice.stripeInvoiceId)))
       : [];
-    if (!isKnown) await this.tell('checkout.unsure');
-    else if (!paymentsMade.length) await this.tell('checkout.notPaid');
+    if (!isKnown) void this.alerts.tell(undefined, 'checkout.unsure');
+    else if (!paymentsMade.length) void this.alerts.tell(undefined, 'checkout.notPaid');
     if (isKnown && !paymentsMade.length) return false;
     return { ...nothingNew, paymentsMade };
   }
@@ -163,11 +163,6 @@ export class MakePaymentsService {
   private refused({ message, reason }: RequestError): false {
     if (reason !== 'signedOut') void this.toasts.presentToastWithOptions(message, 'checkout.error');
     return false;
-  }
-
-  private async tell(message: string): Promise<void> {
-    const alert = await this.alerts.create({ message, buttons: ['validate.okButton'] });
-    await alert.present();
   }
 }
 

@@ -64,17 +64,14 @@ export class StripeMkIIService {
     success: Success,
     attempt = 0,
   ): Promise<Success | undefined> {
-    const alert = await this.alerts.create({
-      header: 'checkout.apologies',
-      message: 'checkout.cardNetworkError',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'checkout.cancel', role: 'cancel' },
-        { text: 'checkout.retry', role: 'retry' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'retry') return undefined;
+    const triesAgain = await this.alerts.confirm(
+      'checkout.apologies',
+      'checkout.cardNetworkError',
+      'checkout.retry',
+      'Cancel',
+      { backdropDismiss: false },
+    );
+    if (!triesAgain) return undefined;
     const { status } = await this.provider.retrieve({
       key: this.stripeKeys.getKeys().publishableKey,
       clientSecret,

@@ -1,8 +1,8 @@
 import { booleanAttribute, Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
@@ -20,7 +20,6 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { goodsTitle, optionOf } from '../../accounts/data/statements';
 import { confirmPayments } from '../../checkout/checkout.screens';
@@ -51,12 +50,11 @@ import { invoiceDetail } from '../invoices.screens';
 })
 export class ContactInvoiceComponent {
   private readonly book = inject(AddressBookService);
-  private readonly language = inject(LanguageService);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(InvoiceOptionsService);
   private readonly payments = inject(PaymentUtilsService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly resolution = inject(ResolutionService);
   private readonly teams = inject(JoinedTeamsService);
   private readonly members = toSignal(this.book.viewAddressBook);
@@ -257,23 +255,14 @@ export class ContactInvoiceComponent {
   }
 
   protected async more(): Promise<void> {
-    const sheet = await this.sheets.create({
-      buttons: [
-        ...(this.showSmallPay() && this.mayPay()
-          ? [{ text: this.language.text('payments.payNow'), data: 'pay' }]
-          : []),
-        { text: this.language.text('invoiceMenu.show'), data: 'show' },
-        ...(this.canDelete()
-          ? [{ text: this.language.text('teamPayments.delete'), role: 'destructive', data: 'delete' }]
-          : []),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(undefined, {
+      pay: this.showSmallPay() && this.mayPay() ? 'payments.payNow' : undefined,
+      show: 'invoiceMenu.show',
+      delete: this.canDelete() ? { text: 'teamPayments.delete', role: 'destructive' } : undefined,
     });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<string | undefined>();
-    if (data === 'pay') await this.pay.run();
-    if (data === 'show') await this.infoModal();
-    if (data === 'delete' && (await this.options.deleteInvoice(this.invoice()))) this.reload.emit();
+    if (way === 'pay') await this.pay.run();
+    if (way === 'show') await this.infoModal();
+    if (way === 'delete' && (await this.options.deleteInvoice(this.invoice()))) this.reload.emit();
   }
 
   private async popConfirmPayment(invoiceToPay: Invoice, checkoutProducts: Product[]): Promise<void> {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -9,7 +9,6 @@ import { isCollected, isCredit, isPaid } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { invoiceDetail } from '../invoices.screens';
 import { ClubInvoicesService } from './club-invoices.service';
 import { type InvoiceActionResult, InvoiceOptionsService, type TakenAs } from './invoice-options.service';
@@ -41,12 +40,11 @@ const firstOf = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
 export class InvoiceMenuService {
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(InvoiceOptionsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly rights = inject(RightsService).rights;
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly user = inject(UserAccountService);
 
   /** Answers with what was done, if anything. `plan` has all instalments of the same thing. */
@@ -58,20 +56,14 @@ export class InvoiceMenuService {
     const member = invoice.contact ?? this.book.getContactSync(invoice.userAccountId);
     const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
     const header = parts.filter(Boolean).join(' · ');
-    const sheet = await this.sheets.create({
+    const choice = await this.sheets.choose(
       header,
-      buttons: [
-        ...this.choicesFor(invoice, plan).map((data) => ({
-          text: this.language.text(`invoiceMenu.${data}`),
-          data,
-          ...(data === 'delete' && { role: 'destructive' }),
-        })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<Choice | undefined>();
-    return data && this.run(data, invoice, plan);
+      this.choicesFor(invoice, plan).map((value) => ({
+        ...{ label: `invoiceMenu.${value}`, value },
+        role: value === 'delete' ? ('destructive' as const) : undefined,
+      })),
+    );
+    return choice && this.run(choice, invoice, plan);
   }
 
   /** Those that are due, and those that were paid before. */
@@ -115,16 +107,11 @@ export class InvoiceMenuService {
   private async several(plan: Invoice[], { contact }: Invoice): Promise<InvoiceActionResult | undefined> {
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
     const kinds: TakenAs[] = ['cash', 'bacs', ...(hasTerminal ? (['POS'] as const) : [])];
-    const sheet = await this.sheets.create({
-      header: this.language.text('invoiceMenu.instalments'),
-      buttons: [
-        ...kinds.map((data) => ({ text: this.language.text(`invoiceMenu.${data}`), data })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<TakenAs | undefined>();
-    return data && this.options.paidCashOrBACSMultiple(plan, contact, this.user.getCurrentUser(), data);
+    const kind = await this.sheets.choose(
+      'invoiceMenu.instalments',
+      kinds.map((value) => ({ label: `invoiceMenu.${value}`, value })),
+    );
+    return kind && this.options.paidCashOrBACSMultiple(plan, contact, this.user.getCurrentUser(), kind);
   }
 
   private async run(

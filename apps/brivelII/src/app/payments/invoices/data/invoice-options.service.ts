@@ -8,6 +8,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import type { Markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -21,7 +22,6 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { creditNote, editInvoiceAmounts, markInstalmentsPaid } from '../invoices.screens';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -76,7 +76,7 @@ export class InvoiceOptionsService {
   private readonly offline = inject(OfflineCheckService);
   private readonly pages = inject(GotoPageService);
   private readonly rights = inject(RightsService).rights;
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   private readonly busy = signal<ReadonlySet<number>>(new Set());
@@ -221,22 +221,17 @@ export class InvoiceOptionsService {
   async changeConcessionMenu(invoice: Invoice, base: Product): Promise<InvoiceActionResult | undefined> {
     const priced = (name: string, cost: number) => `${name} ${this.money.format(cost, base.currency)}`;
     const contact = nameOf(this.payer(invoice));
-    const menu = await this.sheets.create({
-      header: this.language.text('events.assignMatchFees.setRate', { contact }),
-      buttons: [
-        { text: priced(base.displayName || base.title, base.cost), data: 0 },
-        ...base.concessionaryProducts
-          .filter(({ deletedTimestamp }) => deletedTimestamp === -1)
-          .map(({ displayName, concession, cost }) => ({
-            text: priced(displayName || concession.concessionType, cost),
-            data: concession.stripeConcessionId,
-          })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await menu.present();
-    const { data } = await menu.onDidDismiss<number | undefined>();
-    return data === undefined ? undefined : this.setConcession(data, invoice, base);
+    const header = this.language.text('events.assignMatchFees.setRate', { contact });
+    const chosen = await this.sheets.choose(header, [
+      { label: priced(base.displayName || base.title, base.cost), value: 0 },
+      ...base.concessionaryProducts
+        .filter(({ deletedTimestamp }) => deletedTimestamp === -1)
+        .map(({ displayName, concession, cost }) => ({
+          label: priced(displayName || concession.concessionType, cost),
+          value: concession.stripeConcessionId,
+        })),
+    ]);
+    return chosen === undefined ? undefined : this.setConcession(chosen, invoice, base);
   }
 
   /** With 0 the full price. */

@@ -368,12 +368,7 @@ export class MembershipsTableService {
     if (season !== this.season()) return;
     this.hasFailed.set(!invoices);
     if (!invoices) {
-      const alert = await this.alerts.create({
-        header: 'Error Loading Data',
-        message: 'paymentCentre.notLoaded',
-        buttons: ['Ok'],
-      });
-      return alert.present();
+      return void this.alerts.tell('Error Loading Data', 'paymentCentre.notLoaded');
     }
     this.centre.backUpInvoices = invoices;
     this.report.set(invoices);

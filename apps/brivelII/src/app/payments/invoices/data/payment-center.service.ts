@@ -1,12 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
-import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -37,11 +35,9 @@ export class PaymentCenterService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly attributes = inject(UserAttributesService);
-  private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly everybody = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly notifications = inject(NotificationService);
   private readonly people = inject(ContactUtilsService);
@@ -132,24 +128,20 @@ export class PaymentCenterService {
     isDownload = false,
   ): Promise<CentreColumns | undefined> {
     const columns = page.columns();
-    const alert = await this.alerts.create({
-      header: `manageClub.paymentsCenter.selectColumns${isDownload ? 'ForDownload' : ''}`,
-      backdropDismiss: false,
-      inputs: Object.entries(columns)
+    const names = await this.alerts.chooseSome(
+      `manageClub.paymentsCenter.selectColumns${isDownload ? 'ForDownload' : ''}`,
+      undefined,
+      Object.entries(columns)
         .filter(([, { optional }]) => optional)
         .map(([value, { visible: checked }]) => ({
-          ...{ type: 'checkbox', value, checked },
-          label: this.language.text(`manageClub.${prefix}.${table}.${value}`),
+          ...{ label: `manageClub.${prefix}.${table}.${value}`, value },
+          checked,
         })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
-    if (role !== 'ok') return isDownload ? columns : undefined;
-    const chosen = ticked(columns, data?.values ?? []);
+      'Ok',
+      { backdropDismiss: false },
+    );
+    if (!names) return isDownload ? columns : undefined;
+    const chosen = ticked(columns, names);
     if (!isDownload) page.setColumns(chosen);
     return chosen;
   }

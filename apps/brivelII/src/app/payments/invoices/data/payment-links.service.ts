@@ -38,8 +38,7 @@ export class PaymentLinksService {
       const names = unreachable.join(', ');
       const message = this.language.text('teamPayments.noAddress', { count, names });
       const header = 'No email linked to account';
-      const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
-      return alert.present();
+      return void this.alerts.tell(header, message);
     }
     void this.toasts.presentToast(this.language.text('teamPayments.linksSent', { count }));
   }

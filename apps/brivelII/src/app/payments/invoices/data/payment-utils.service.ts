@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -11,7 +11,6 @@ import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product, ProductPlace } from '@common/wire/payments/products';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -52,9 +51,8 @@ export class PaymentUtilsService {
   private readonly settlement = inject(SettlementService);
   private readonly cards = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly language = inject(LanguageService);
   private readonly paying = new Map<number, Promise<PaymentResult>>();
   private readonly paymentSuccess = new BehaviorSubject<PaymentResult | undefined>(undefined);
 
@@ -228,16 +226,7 @@ export class PaymentUtilsService {
   /** The person is asked only where both are possible. */
   async askWay(takesCards: boolean, takesDebits: boolean): Promise<PaymentWay | undefined> {
     if (!takesCards || !takesDebits) return takesCards ? 'card' : takesDebits ? 'debit' : undefined;
-    const sheet = await this.sheets.create({
-      header: this.language.text('payNow.header'),
-      buttons: [
-        { text: this.language.text('payNow.card'), data: 'card' },
-        { text: this.language.text('payNow.debit'), data: 'debit' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    return (await sheet.onDidDismiss<PaymentWay | undefined>()).data;
+    return this.sheets.ask('payNow.header', { card: 'payNow.card', debit: 'payNow.debit' });
   }
 
   /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */

@@ -33,31 +33,15 @@ export class SetMembershipService {
 
   /** Whether they are to hear of it. Undefined when the person turned back. */
   async ask(option: MembershipOption, people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
-    const question = await this.alerts.create({
-      message: this.sentence(option, people),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await question.present();
-    if ((await question.onDidDismiss()).role !== 'ok') return undefined;
+    if (!(await this.alerts.confirm(undefined, this.sentence(option, people), 'Ok'))) return undefined;
     const [only] = people;
-    const notify = await this.alerts.create({
-      header: 'payments.memberships.notifyUser',
-      message: this.language.text('payments.memberships.notifyText', {
-        count: people.length,
-        name: only ? fullName(only) : '',
-      }),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'No', role: 'no' },
-        { text: 'Yes', role: 'yes' },
-      ],
+    const message = this.language.text('payments.memberships.notifyText', {
+      count: people.length,
+      name: only ? fullName(only) : '',
     });
-    await notify.present();
-    const { role } = await notify.onDidDismiss();
-    return role === 'yes' || role === 'no' ? { notify: role === 'yes' } : undefined;
+    const ways = { cancel: 'Cancel', no: 'No', yes: 'Yes' };
+    const answer = await this.alerts.ask('payments.memberships.notifyUser', message, ways);
+    return answer && { notify: answer === 'yes' };
   }
 
   /**

@@ -5,6 +5,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
@@ -20,7 +21,6 @@ import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed } from '../../accounts/data/statements';
@@ -74,7 +74,7 @@ export class AutoPayDisputesPage {
   private readonly money = inject(MoneyService);
   private readonly months = inject(StatementHeadingPipe);
   private readonly pane = inject(RightPaneService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly members = toSignal(this.book.viewAddressBook);
@@ -148,34 +148,27 @@ export class AutoPayDisputesPage {
     const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);
     const canTake = isFailed && statement.stripeInvoices.length > 0;
-    const text = (key: string) => this.language.text(`autoPay.disputes.${key}`);
-    const sheet = await this.sheets.create({
-      header: text(isFailed ? 'failedHeader' : 'paidHeader'),
-      subHeader: this.language.text(`autoPay.disputes.${isFailed ? 'failedText' : 'paidText'}`, {
+    const state = isFailed ? 'failed' : 'paid';
+    const way = await this.sheets.ask(
+      `autoPay.disputes.${state}Header`,
+      {
+        contact: contact && 'autoPay.disputes.contact',
+        relist: canTake ? 'autoPay.disputes.relist' : undefined,
+        retry: canTake ? 'autoPay.disputes.retry' : undefined,
+        view: 'autoPay.disputes.view',
+      },
+      this.language.text(`autoPay.disputes.${state}Text`, {
         ...{ name, amount, month: this.months.transform(statement.linked) },
       }),
-      buttons: [
-        ...(contact ? [{ text: text('contact'), role: 'contact' }] : []),
-        ...(canTake
-          ? [
-              { text: text('relist'), role: 'relist' },
-              { text: text('retry'), role: 'retry' },
-            ]
-          : []),
-        { text: text('view'), role: 'view' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { role } = await sheet.onDidDismiss();
-    if (role === 'contact' && contact) await this.openChatWith(contact);
-    if (role === 'view') await this.review(statement, contact, true);
-    if (role === 'relist') await this.act(role, statement);
-    if (role !== 'retry') return;
+    );
+    if (way === 'contact' && contact) await this.openChatWith(contact);
+    if (way === 'view') await this.review(statement, contact, true);
+    if (way === 'relist') await this.act(way, statement);
+    if (way !== 'retry') return;
     // That takes money at once.
     const title = this.language.text('autoPay.retry.title', { amount });
     if (await this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes')) {
-      await this.act(role, statement);
+      await this.act(way, statement);
     }
   }
 

@@ -13,10 +13,10 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { isShown } from '@app/platform/data/is-shown';
-import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -33,8 +33,6 @@ import { stable } from '@app/shared/stable';
 import { fullName, isDeletedMember, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
-import type { ClubSeason } from '@common/wire/payments/products';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
@@ -86,13 +84,12 @@ export class PaymentCentreMembershipsPage {
   private readonly cps = inject(ClubProductsService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly injector = inject(Injector);
-  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
   private readonly seasonSettings = inject(SeasonSettingsService);
   private readonly settlements = inject(AutoPayUtilsService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   protected readonly cells = inject(MembershipCellsService);
   protected readonly table = inject(MembershipsTableService);
@@ -214,14 +211,9 @@ export class PaymentCentreMembershipsPage {
     if (await this.centre.clubSectionMenu(true)) return;
     const labels = this.table.allLabels() ?? [];
     if (!labels.length || labels.some((label) => label.displayAddressBook && isLive(label))) return;
-    const alert = await this.alerts.create({
-      header: 'paymentCentre.clubSectionsMissing',
-      message: 'paymentCentre.clubSectionsMissingText',
-      buttons: [{ text: 'Ok', role: 'ok' }],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'ok' && this.table.isAdministrator()) {
+    const [header, message] = ['paymentCentre.clubSectionsMissing', 'paymentCentre.clubSectionsMissingText'];
+    const isRead = await this.alerts.ask(header, message, { cancel: '', ok: 'Ok' });
+    if (isRead && this.table.isAdministrator()) {
       await this.navigation.navigateForward('/app/manage/md/editTeams');
     }
   }
@@ -237,16 +229,9 @@ export class PaymentCentreMembershipsPage {
   }
 
   protected async changeSeason(): Promise<void> {
-    const sheet = await this.sheets.create({
-      header: this.language.text('paymentCentre.season'),
-      buttons: [
-        ...this.table.seasons().map((season) => ({ text: season.title, data: season })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<ClubSeason | undefined>();
-    if (data && data.clubSeasonId !== this.table.season()?.clubSeasonId) this.table.show(data);
+    const seasons = this.table.seasons().map((season) => ({ label: season.title, value: season }));
+    const chosen = await this.sheets.choose('paymentCentre.season', seasons);
+    if (chosen && chosen.clubSeasonId !== this.table.season()?.clubSeasonId) this.table.show(chosen);
   }
 
   protected optedIn(row: MembershipRow): 'in' | 'out' | undefined {

@@ -189,23 +189,15 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       (club[account] ?? 0) > 0 && (invoice[account] ?? club[account] ?? 0) > 0;
     const [byCard, byDebit] = [has('stripeConnectedAccountId'), has('goCardlessAccountId')];
     if (byCard !== byDebit) return byCard ? 'STRIPE' : 'GOCARDLESS';
-    const alert = await this.alerts.create(
-      byCard
-        ? {
-            header: 'payments.choosePaymentMethod',
-            message: 'payments.stripeOrGoCardless',
-            buttons: [
-              { text: 'payments.goCardless', role: 'GOCARDLESS' },
-              { text: 'payments.stripe', role: 'STRIPE' },
-              { text: 'Cancel', role: 'cancel' },
-            ],
-          }
-        : { message: 'payments.notAcceptingCard', backdropDismiss: false, buttons: ['validate.okButton'] },
-    );
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (!byCard) await this.end(false, 'payments');
-    return role === 'STRIPE' || role === 'GOCARDLESS' ? role : undefined;
+    if (byCard) {
+      return this.alerts.ask('payments.choosePaymentMethod', 'payments.stripeOrGoCardless', {
+        GOCARDLESS: 'payments.goCardless',
+        STRIPE: 'payments.stripe',
+      });
+    }
+    await this.alerts.tell(undefined, 'payments.notAcceptingCard', 'Ok', { backdropDismiss: false });
+    await this.end(false, 'payments');
+    return undefined;
   }
 
   private async payInvoices(

@@ -221,8 +221,7 @@ export class MatchFeeTicketsPage {
     const userAccountsIds = whoOwes(this.rows() ?? []);
     if (!userAccountsIds.length) {
       const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
-      const alert = await this.alerts.create({ header, buttons: ['Ok'] });
-      return alert.present();
+      return void this.alerts.tell(header);
     }
     await this.pane.show(broadcastPane, {
       ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'paymentsCenter' },

@@ -11,7 +11,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -83,7 +82,6 @@ export class MyPaymentsPage {
   private readonly autoPayPayment = inject(AutoPayPaymentService);
   private readonly account = inject(UserAccountService);
   private readonly rights = inject(RightsService).rights;
-  private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly mobile = inject(MobileConfirmationService);
   private readonly donations = inject(DonationsService);
@@ -257,13 +255,8 @@ export class MyPaymentsPage {
   /** Ends the registration, with `isChoice` before everything is paid. */
   protected async payLater(isChoice = false): Promise<void> {
     if (!isChoice) {
-      const alert = await this.alerts.create({
-        header: 'payments.memberships.justThankyou',
-        backdropDismiss: false,
-        buttons: ['validate.okButton'],
-      });
-      await alert.present();
-      await alert.onDidDismiss();
+      const manner = { backdropDismiss: false };
+      await this.alerts.tell('payments.memberships.justThankyou', undefined, 'Ok', manner);
     }
     const { afterPaying } = this.register;
     this.register.afterPaying = undefined;

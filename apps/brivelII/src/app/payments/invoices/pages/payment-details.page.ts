@@ -4,6 +4,7 @@ import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
@@ -18,7 +19,6 @@ import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { invoiceName } from '../../accounts/data/statements';
 import { AutoPayBadgeComponent } from '../components/auto-pay-badge.component';
@@ -61,7 +61,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   private readonly language = inject(LanguageService);
   private readonly fees = inject(TeamFeesService);
   private readonly options = inject(InvoiceOptionsService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly teamPayments = inject(TeamPaymentsService);
 
   readonly contact = input.required<Contact>();
@@ -117,18 +117,12 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
 
   /** The club's books tell notes from transfers. */
   private async take(order: Invoice): Promise<InvoiceActionResult | undefined> {
-    const sheet = await this.sheets.create({
-      header: this.language.text('teamPayments.cashTaken'),
-      buttons: [
-        { text: this.language.text('invoiceMenu.cash'), role: 'cash' },
-        { text: this.language.text('invoiceMenu.bacs'), role: 'bacs' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask('teamPayments.cashTaken', {
+      cash: 'invoiceMenu.cash',
+      bacs: 'invoiceMenu.bacs',
     });
-    await sheet.present();
-    const { role } = await sheet.onDidDismiss();
-    if (role === 'cash') return this.options.paidCash(order, this.currentUser());
-    return role === 'bacs' ? this.options.paidByBacs(order, this.currentUser()) : undefined;
+    if (way === 'cash') return this.options.paidCash(order, this.currentUser());
+    return way === 'bacs' ? this.options.paidByBacs(order, this.currentUser()) : undefined;
   }
 
   protected personOf(id = 0): Contact | undefined {

@@ -14,6 +14,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -31,7 +32,6 @@ import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent, SearchbarCustomEvent } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
@@ -97,7 +97,7 @@ export class TeamHoldersPage {
   private readonly money = inject(MoneyService);
   private readonly nav = inject(NavController);
   private readonly resolution = inject(ResolutionService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly toasts = inject(ToastService);
   private readonly rights = inject(RightsService).rights;
@@ -277,18 +277,12 @@ export class TeamHoldersPage {
       return;
     }
     if (!this.isTreasurer()) return;
-    const menu = await this.sheets.create({
-      header: this.language.text(`teamPayments.options.${this.feeType()}`),
-      buttons: [
-        { text: this.language.text('teamPayments.options.all'), data: 'all' },
-        { text: this.language.text(`teamPayments.options.set${this.feeType()}`), data: 'set' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(`teamPayments.options.${this.feeType()}`, {
+      all: 'teamPayments.options.all',
+      set: `teamPayments.options.set${this.feeType()}`,
     });
-    await menu.present();
-    const { data } = await menu.onDidDismiss<'all' | 'set' | undefined>();
-    if (data === 'all') await this.teamPayments.openMember(this.feeType(), this.team(), contact);
-    if (data !== 'set') return;
+    if (way === 'all') await this.teamPayments.openMember(this.feeType(), this.team(), contact);
+    if (way !== 'set') return;
     const inputs = { targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] };
     await this.modals.open(
       membershipPurchase,
@@ -301,12 +295,10 @@ export class TeamHoldersPage {
   protected async dueDateInfo(): Promise<void> {
     const isEditor = this.mayEdit();
     const who = isEditor ? 'Admins' : 'NonAdmins';
-    const alert = await this.alerts.create({
-      message: `teamPayments.membershipsPage.dueDateExplain${who}`,
-      buttons: [{ text: `teamPayments.membershipsPage.${this.nextStep()}`, role: 'go' }, 'Ok'],
+    const goesOn = await this.alerts.ask(undefined, `teamPayments.membershipsPage.dueDateExplain${who}`, {
+      ...{ go: `teamPayments.membershipsPage.${this.nextStep()}`, cancel: 'Ok' },
     });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'go') await this.goOn();
+    if (goesOn) await this.goOn();
   }
 
   protected nextStep(): 'manageProducts' | 'contactClubAdmin' {

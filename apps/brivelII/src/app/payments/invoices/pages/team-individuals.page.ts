@@ -14,6 +14,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -34,7 +35,6 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
@@ -123,7 +123,7 @@ export class TeamPaymentsIndividualsPage {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService).rights;
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly isTreasurer = this.teamPayments.isTreasurer;
   private readonly progress = inject(ProgressService);
@@ -284,19 +284,13 @@ export class TeamPaymentsIndividualsPage {
     if (this.feeType() === 'fixed') return this.markFulfilled();
     // Only they see to which address a mail goes.
     if (!this.rights().clubAdmin) return this.pushNotifications();
-    const sheet = await this.sheets.create({
-      header: this.language.text('teamPayments.chaseOutstanding', { count: this.chosen()?.size ?? 0 }),
-      subHeader: this.language.text('teamPayments.notificationHint'),
-      buttons: [
-        { text: this.language.text('teamPayments.byMail'), role: 'mail' },
-        { text: this.language.text('teamPayments.byNotification'), role: 'notify' },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await sheet.present();
-    const { role } = await sheet.onDidDismiss();
-    if (role === 'notify') await this.pushNotifications();
-    if (role !== 'mail') return;
+    const way = await this.sheets.ask(
+      this.language.text('teamPayments.chaseOutstanding', { count: this.chosen()?.size ?? 0 }),
+      { mail: 'teamPayments.byMail', notify: 'teamPayments.byNotification' },
+      'teamPayments.notificationHint',
+    );
+    if (way === 'notify') await this.pushNotifications();
+    if (way !== 'mail') return;
     await this.links.sendPaymentLinks(this.chosenRows().map(({ contact }) => contact));
     this.chosen.set(undefined);
   }
@@ -364,22 +358,15 @@ export class TeamPaymentsIndividualsPage {
   /** Writes to all who ordered something and are at the same point with it. */
   protected async message(): Promise<void> {
     const all = this.sections().map((section) => ({ section, rows: this.orders(section) }));
-    const alert = await this.alerts.create({
-      header: 'teamPayments.orders.messageTitle',
-      message: 'teamPayments.orders.messageText',
-      buttons: [
-        ...all
-          .filter(({ rows }) => rows.length)
-          .map(({ section: role, rows: { length: count } }) => ({
-            text: this.language.text(`teamPayments.orders.buyers.${role}`, { count }),
-            role,
-          })),
-        { text: 'Cancel', role: 'cancel' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    const buyers = all.find(({ section }) => section === role)?.rows.map(({ contact }) => contact);
+    const ways = all.flatMap(({ section, rows: { length: count } }) =>
+      count ? [[section, this.language.text(`teamPayments.orders.buyers.${section}`, { count })]] : [],
+    );
+    const chosen = await this.alerts.ask<string>(
+      'teamPayments.orders.messageTitle',
+      'teamPayments.orders.messageText',
+      { ...Object.fromEntries(ways), cancel: 'Cancel' },
+    );
+    const buyers = all.find(({ section }) => section === chosen)?.rows.map(({ contact }) => contact);
     if (!buyers) return;
     await this.modals.open(broadcastComposer, {
       ...{ sendType: 'broadcast', showChoice: true, isModal: true },

@@ -192,8 +192,7 @@ export class ConcessionRowsComponent implements OnInit {
 
   private async refuseTwins(): Promise<boolean> {
     if (!hasTwins(this.rows())) return false;
-    const alert = await this.alerts.create({ message: 'productEditor.twins', buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell(undefined, 'productEditor.twins');
     return true;
   }
 

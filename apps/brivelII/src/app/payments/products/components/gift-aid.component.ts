@@ -1,7 +1,6 @@
 import { Component, inject, resource, signal } from '@angular/core';
 import { SwiftAidApiService } from '@app/fundraising/data/swift-aid-api.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -70,7 +69,6 @@ export class GiftAidComponent {
   private readonly alerts = inject(AlertsService);
   private readonly api = inject(SwiftAidApiService);
   private readonly browser = inject(SafariViewControllerService);
-  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
@@ -89,19 +87,14 @@ export class GiftAidComponent {
   }
 
   protected async connectSwiftAid(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'giftAid.connectHeader',
-      message: 'giftAid.enterNumber',
-      inputs: [{ name: 'utr', placeholder: this.language.text('giftAid.number') }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'giftAid.connectNow', role: 'connect' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { utr?: string } }>();
-    if (role !== 'connect') return;
-    const number = data?.values?.utr?.trim();
+    const field = { placeholder: 'giftAid.number' };
+    const number = await this.alerts.type(
+      'giftAid.connectHeader',
+      'giftAid.enterNumber',
+      field,
+      'giftAid.connectNow',
+    );
+    if (number === undefined) return;
     if (!number) return this.tellNotConnected();
     try {
       await this.loader.withLoader(() => this.api.setCharityId(number));

@@ -175,19 +175,14 @@ export class ProductCardsComponent {
 
   private async sell(product: Product): Promise<void> {
     const isAdministrator = this.rights().clubAdmin;
-    const alert = await this.alerts.create({
-      header: 'productCards.assignOrConfigure',
-      message: isAdministrator ? 'productCards.assignOrEdit' : 'productCards.assignOnly',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        ...(isAdministrator ? [{ text: 'productCards.configure', role: 'configure' }] : []),
-        { text: 'productCards.assign', role: 'assign' },
-      ],
+    const message = isAdministrator ? 'productCards.assignOrEdit' : 'productCards.assignOnly';
+    const way = await this.alerts.ask('productCards.assignOrConfigure', message, {
+      cancel: 'Cancel',
+      configure: isAdministrator ? 'productCards.configure' : undefined,
+      assign: 'productCards.assign',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'assign') await this.modals.open(productPurchase, { product, assignProduct: true }, panel);
-    if (role !== 'configure') return;
+    if (way === 'assign') await this.modals.open(productPurchase, { product, assignProduct: true }, panel);
+    if (way !== 'configure') return;
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
     await this.navigation.navigateForward(
       `/app/manage/${pane}products/manage-product/${product.stripeProductId}`,

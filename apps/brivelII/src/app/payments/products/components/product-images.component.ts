@@ -138,10 +138,8 @@ export class ProductImagesComponent {
     }
   }
 
-  private async tooManyAlert(): Promise<void> {
+  private tooManyAlert(): Promise<void> {
     const message = this.language.text('productEditor.tooMany', { count: this.single() ? 1 : MOST });
-    const alert = await this.alerts.create({ message, buttons: ['Ok'] });
-    await alert.present();
-    await alert.onDidDismiss();
+    return this.alerts.tell(undefined, message);
   }
 }

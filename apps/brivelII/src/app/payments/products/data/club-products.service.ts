@@ -341,12 +341,7 @@ export class ClubProductsService {
   private async tellNotSaved(message: string): Promise<void> {
     const isTwice = message.includes('duplicate key');
     if (isTwice && message.includes('stripe_product_title_sk')) {
-      const alert = await this.alerts.create({
-        header: 'clubProducts.errorSaving',
-        message: 'clubProducts.titleTaken',
-        buttons: ['Ok'],
-      });
-      return alert.present();
+      return void this.alerts.tell('clubProducts.errorSaving', 'clubProducts.titleTaken');
     }
     const cost = message.indexOf('value for Cost');
     const reason = cost < 0 || isTwice ? message : message.slice(cost);

@@ -39,17 +39,14 @@ function setUp(answers: Record<string, unknown> = {}) {
     if (typeof answer === 'string') throw new RequestError(answer);
     return answer ?? {};
   };
-  const alert = async ({ header }: { header: string }) => {
-    alerts.push(header);
-    return { present: async () => {}, onDidDismiss: async () => ({}) };
-  };
+  const alert = async (header: string) => void alerts.push(header);
   const use = (provide: unknown, useValue: object) => ({ provide, useValue });
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
       use(WebsocketService, { request, superConnectCheck: () => of(true) }),
       use(ToastService, { presentToast: async (text: string) => void toasts.push(text) }),
-      use(AlertsService, { create: alert }),
+      use(AlertsService, { ask: alert, tell: alert }),
       use(LoaderService, { withLoader: (work: () => unknown) => work() }),
       use(OfflineCheckService, { checkNow: async () => ({ offline: false }) }),
       use(GotoPageService, { leads: () => true }),

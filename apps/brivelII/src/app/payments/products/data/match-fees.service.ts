@@ -6,7 +6,6 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -25,7 +24,6 @@ export interface MatchFees {
 @Injectable({ providedIn: 'root' })
 export class MatchFeesService {
   private readonly products = inject(ClubProductsService);
-  private readonly user = inject(UserAccountService);
   private readonly loader = inject(LoaderService);
   private readonly offline = inject(OfflineCheckService);
   private readonly goto = inject(GotoPageService);
@@ -88,16 +86,9 @@ export class MatchFeesService {
     const isAdministrator = this.rights().clubAdmin;
     const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
     const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
-    const alert = await this.alerts.create({
-      header: 'clubProducts.noProductFound',
-      message: isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin',
-      buttons: [
-        { text: 'clubProducts.cancel', role: 'cancel' },
-        ...(this.goto.leads(way) ? [{ text: go, role: 'go' }] : []),
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'go') await this.goto.open(way);
+    const message = isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin';
+    const ways = { go: this.goto.leads(way) ? go : undefined };
+    if (await this.alerts.ask('clubProducts.noProductFound', message, ways)) await this.goto.open(way);
   }
 
   /** Undefined without any, and false when they couldn't be loaded, which the person was told. */

@@ -38,13 +38,9 @@ export class SeasonSettingsService {
   async archiveSeason(): Promise<boolean> {
     const seasons = await this.cps.getAllClubSeasons({ force: true });
     if (seasons && seasons.length === 1) {
-      const alert = await this.alerts.create({
-        header: 'clubProducts.archive.header',
+      void this.alerts.tell('clubProducts.archive.header', 'clubProducts.archive.message', 'Ok', {
         subHeader: 'clubProducts.archive.first',
-        message: 'clubProducts.archive.message',
-        buttons: ['Ok'],
       });
-      await alert.present();
       return false;
     }
     return (await this.modals.open(seasonArchive, {})) === 'reload';

@@ -144,19 +144,12 @@ export class ClubProductsPage {
   /** Nothing can go to the club's books until one of their accounts takes payments. */
   protected async noXeroBankAccountAlert(): Promise<void> {
     const text = 'clubProducts.noBankAccount';
-    const alert = await this.alerts.create({
-      header: `${text}.header`,
-      message: `${text}.message`,
-      buttons: [
-        { text: `${text}.open`, role: 'open' },
-        { text: `${text}.refresh`, role: 'refresh' },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const way = await this.alerts.ask(`${text}.header`, `${text}.message`, {
+      open: `${text}.open`,
+      refresh: `${text}.refresh`,
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'open') this.xero.openXeroChartOfAccountsTab();
-    if (role === 'open' || role === 'refresh') this.xeroConnectedAccount.reload();
+    if (way === 'open') this.xero.openXeroChartOfAccountsTab();
+    if (way) this.xeroConnectedAccount.reload();
   }
 
   ionViewWillEnter(): void {

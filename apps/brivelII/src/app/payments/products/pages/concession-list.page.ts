@@ -65,18 +65,9 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
   }
 
   protected async rename({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'concessionList.newName',
-      inputs: [{ name: 'name', value: concessionType, attributes: { maxlength: 60 } }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'productEditor.save', role: 'save' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { name?: string } }>();
-    const name = data?.values?.name?.trim();
-    if (role !== 'save' || !name || name === concessionType) return;
+    const field = { value: concessionType, attributes: { maxlength: 60 } };
+    const name = await this.alerts.type('concessionList.newName', undefined, field, 'productEditor.save');
+    if (!name || name === concessionType) return;
     if (await this.cps.editConcession(stripeConcessionId, name, false)) this.list.reload();
   }
 

@@ -100,18 +100,13 @@ export class ProductGroupEditModalComponent extends ModalScreen<ProductGroup> {
   }
 
   protected async editDisplayName(link: LinkedProduct, title: string): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'productGroup.nameInGroup',
-      inputs: [{ name: 'name', value: link.groupDisplayName, placeholder: title }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'productEditor.save', role: 'save' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { name?: string } }>();
-    if (role !== 'save') return;
-    const groupDisplayName = data?.values?.name?.trim() ?? '';
+    const groupDisplayName = await this.alerts.type(
+      'productGroup.nameInGroup',
+      undefined,
+      { value: link.groupDisplayName, placeholder: title },
+      'productEditor.save',
+    );
+    if (groupDisplayName === undefined) return;
     this.selectedProducts.update((links) =>
       links.map((one) => (one.stripeProductId === link.stripeProductId ? { ...one, groupDisplayName } : one)),
     );

@@ -182,18 +182,11 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   /** Nothing when the person turned back. */
   private async askReceived(name: string): Promise<boolean | undefined> {
-    const alert = await this.alerts.create({
-      header: 'productPurchase.received.header',
-      message: this.language.text('productPurchase.received.ask', { name }),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'productPurchase.no', role: 'no' },
-        { text: 'productPurchase.yes', role: 'yes' },
-      ],
+    const message = this.language.text('productPurchase.received.ask', { name });
+    const answer = await this.alerts.ask('productPurchase.received.header', message, {
+      ...{ cancel: 'Cancel', no: 'productPurchase.no', yes: 'productPurchase.yes' },
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    return role === 'cancel' ? undefined : role === 'yes';
+    return answer && answer === 'yes';
   }
 
   private async offerOrders(): Promise<void> {
