@@ -382,12 +382,7 @@ export class ChatMessageComponent {
     event.preventDefault();
     const path = sessionData?.pdfUrl || sessionData?.resourceLocation;
     if (path) return this.opener.openUrl(mediaAddress(path), sessionData?.title);
-    const alert = await this.alerts.create({
-      message: 'chatView.cantEnlarge',
-      backdropDismiss: false,
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    return this.alerts.tell(undefined, 'chatView.cantEnlarge', 'Ok', { backdropDismiss: false });
   }
 
   protected uploadError(event: Event): Promise<void> {

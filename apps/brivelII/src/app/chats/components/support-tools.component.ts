@@ -5,7 +5,6 @@ import { contactDetail } from '@app/member/member.screens';
 import { CardRegistersService } from '@app/payments/checkout/data/card-registers.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -82,7 +81,6 @@ export class SupportToolsComponent {
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(CardRegistersService);
   private readonly clipboard = inject(ClipboardService);
-  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
@@ -104,20 +102,10 @@ export class SupportToolsComponent {
     if (!this.conversation()) return this.toasts.presentToast('supportTools.noMatch');
     const id = this.memberId();
     if (!id) return;
-    const alert = await this.alerts.create({
-      header: 'supportTools.checkCards',
-      inputs: [
-        { name: 'id', type: 'number', placeholder: this.language.text('supportTools.accountId'), value: id },
-      ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'supportTools.test', role: 'test' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { id: string } }>();
-    if (role !== 'test') return;
-    const asked = Number(data?.values?.id);
+    const field = { type: 'number', placeholder: 'supportTools.accountId', value: id } as const;
+    const typed = await this.alerts.type('supportTools.checkCards', undefined, field, 'supportTools.test');
+    if (typed === undefined) return;
+    const asked = Number(typed);
     const result = await this.loader.withLoader(() => this.cards.userCardRegisters(asked));
     if (result) return this.modals.open(cardSetups, { result });
     void this.alerts.tell('supportTools.noCards', 'supportTools.noCardsText');

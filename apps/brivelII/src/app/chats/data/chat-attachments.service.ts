@@ -112,19 +112,13 @@ export class ChatAttachmentsService {
 
   /** The device has dropped them. The message doesn't leave without them unless the person says so. */
   private async askForFiles(message: ConversationMessage, chat: Conversation): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'chat.cantSendTitle',
-      message: 'chat.filesLost',
-      buttons: [
-        { text: 'chat.chooseFiles', role: 'choose' },
-        ...(message.message ? [{ text: 'chat.withoutFiles', role: 'without' }] : []),
-        { text: 'Cancel', role: 'cancel' },
-      ],
+    const way = await this.alerts.ask('chat.cantSendTitle', 'chat.filesLost', {
+      choose: 'chat.chooseFiles',
+      without: message.message ? 'chat.withoutFiles' : undefined,
+      cancel: 'Cancel',
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'without') await this.chats.resendMessage({ ...message, pendingAttachments: [] });
-    if (role !== 'choose') return;
+    if (way === 'without') await this.chats.resendMessage({ ...message, pendingAttachments: [] });
+    if (way !== 'choose') return;
     const files = await this.camera.chooseFiles({
       accept: 'image/*,video/*,application/pdf',
       multiple: true,

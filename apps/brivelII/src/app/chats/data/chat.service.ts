@@ -421,17 +421,14 @@ export class ChatService extends Sending {
       return undefined;
     }
     const text = (key: string) => this.language.text(`chatView.tooMany.${key}`);
-    const alert = await this.alerts.create({
-      message: markup`<strong>${text('header')}</strong><br/><br/>${text('limit')}<br/><br/>${text('advice')}`,
-      backdropDismiss: false,
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'chatView.tooMany.broadcast', role: 'broadcast' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'broadcast') await this.utils.startNew(ChatType.BROADCAST, this.user.getCurrentUser());
+    const wantsBroadcast = await this.alerts.confirm(
+      undefined,
+      markup`<strong>${text('header')}</strong><br/><br/>${text('limit')}<br/><br/>${text('advice')}`,
+      'chatView.tooMany.broadcast',
+      'Cancel',
+      { backdropDismiss: false },
+    );
+    if (wantsBroadcast) await this.utils.startNew(ChatType.BROADCAST, this.user.getCurrentUser());
     return undefined;
   }
 

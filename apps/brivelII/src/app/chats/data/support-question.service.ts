@@ -16,18 +16,12 @@ export class SupportQuestionService {
   async ask({ portraitSource }: Pick<Contact, 'portraitSource'>): Promise<boolean> {
     const text = (key: string) => this.language.text(`chatView.${key}`);
     const picture = portraitSource ? markup`<img src="${portraitSource}" alt="" /><br/>` : '';
-    const alert = await this.alerts.create({
-      cssClass: 'supportQuestion',
-      message: markup`${picture}<strong>${text('supportHeading')}</strong><br/>${text('supportMsg')}`,
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'chatView.supportChatNow', role: 'now' },
-        { text: 'chatView.supportFindAdmin', role: 'admin' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'admin') await this.navigation.navigateForward('/app/contacts/contactAdmins');
-    return role === 'now';
+    const way = await this.alerts.ask(
+      undefined,
+      markup`${picture}<strong>${text('supportHeading')}</strong><br/>${text('supportMsg')}`,
+      { cancel: 'Cancel', now: 'chatView.supportChatNow', admin: 'chatView.supportFindAdmin' },
+    );
+    if (way === 'admin') await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    return way === 'now';
   }
 }

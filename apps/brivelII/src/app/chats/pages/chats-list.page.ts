@@ -286,21 +286,19 @@ export class ChatsListPage implements ViewDidEnter {
   protected async explainOptimised(): Promise<void> {
     const text = (key: string) => this.language.text(`chatsPage.optimised.${key}`);
     const name = (key: string) => markup`<strong>${text(key)}</strong>`;
-    const alert = await this.alerts.create({
-      header: 'chatsPage.optimised.title',
-      message: markup`<p>${text('removed')}</p><p>${text('missing')}</p>
+    const way = await this.alerts.ask(
+      'chatsPage.optimised.title',
+      markup`<p>${text('removed')}</p><p>${text('missing')}</p>
         <p>${text('goTo')} ${name('settings')} ${text('toChange')}</p>
         <p>${text('click')} ${name('restore')} ${text('toRestore')}</p>`,
-      buttons: [
-        { text: 'Ok', role: 'cancel' },
-        { text: 'chatsPage.optimised.settings', role: 'settings' },
-        { text: 'chatsPage.optimised.restoreAll', role: 'restore' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'settings') await this.navigation.navigateForward('/app/settings');
-    if (role === 'restore') await this.restoreAll();
+      {
+        cancel: 'Ok',
+        settings: 'chatsPage.optimised.settings',
+        restore: 'chatsPage.optimised.restoreAll',
+      },
+    );
+    if (way === 'settings') await this.navigation.navigateForward('/app/settings');
+    if (way === 'restore') await this.restoreAll();
   }
 
   private async restoreAll(): Promise<void> {

@@ -21,6 +21,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -36,7 +37,6 @@ import { relativeIds } from '@common/members';
 import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 import { of, switchMap } from 'rxjs';
@@ -75,7 +75,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(ContactUtilsService);
 
@@ -356,26 +356,17 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     return !!contact && !this.users().some((user) => children.includes(user.userAccountId));
   }
 
-  private async choose<T>(
+  private choose<T>(
     header: string,
     options: [string, T][],
     explanation?: string,
     values?: Record<string, string>,
   ): Promise<T | undefined> {
     const text = (key: string) => this.language.text(`chatInfo.${key}`, values);
-    const chooser = await this.sheets.create({
-      header: text(header),
-      subHeader: explanation && text(explanation),
-      buttons: [
-        ...options.map(([key, data]) => ({
-          text: text(key),
-          data,
-          ...(data === 'remove' && { role: 'destructive' }),
-        })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
-    });
-    await chooser.present();
-    return (await chooser.onDidDismiss<T>()).data;
+    const list = options.map(([key, value]) => ({
+      ...{ label: text(key), value },
+      role: value === 'remove' ? ('destructive' as const) : undefined,
+    }));
+    return this.sheets.choose(text(header), list, explanation && text(explanation));
   }
 }

@@ -503,10 +503,8 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
       copyViaEmail: this.copyViaEmail(),
     });
     this.step.set('');
-    const done = await this.alerts.create({ header: 'sendNotifications.sent', buttons: ['Ok'] });
-    await done.present();
-    const { role } = await done.onDidDismiss();
-    if (!isTest) this.startAfresh(role !== 'backdrop');
+    const isRead = await this.alerts.ask('sendNotifications.sent', undefined, { cancel: '', ok: 'Ok' });
+    if (!isTest) this.startAfresh(!!isRead);
     if (!conversationId) return;
     await wait(BEFORE_CHAT);
     const opens = await this.alerts.confirm(

@@ -51,18 +51,9 @@ export class FolderEditingService {
   }
 
   private async updateName(folder: SessionFolder): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'clubFolders.rename',
-      inputs: [{ name: 'name', value: folder.folderName, attributes: { maxlength: 120 } }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Save', role: 'confirm' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values: { name: string } }>();
-    const name = data?.values.name.trim();
-    if (role !== 'confirm' || !name || name === folder.folderName) return;
+    const field = { value: folder.folderName, attributes: { maxlength: 120 } };
+    const name = await this.alerts.type('clubFolders.rename', undefined, field, 'Save');
+    if (!name || name === folder.folderName) return;
     await this.showLoading('clubFolders.renaming', () =>
       this.folders.updateFolder(folder.sessionFolderId, name),
     );

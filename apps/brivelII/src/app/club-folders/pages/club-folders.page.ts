@@ -337,12 +337,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private async openViewer({ pdfUrl, resourceLocation, title }: SessionEntity): Promise<void> {
     const key = pdfUrl || resourceLocation;
     if (key) return this.browser.openUrl(`${Environment.clubFiles}/${key}`, title);
-    const alert = await this.alerts.create({
-      message: 'clubFolders.cannotEnlarge',
-      buttons: [{ text: 'validate.okButton', role: 'answer' }],
-      backdropDismiss: false,
-    });
-    await alert.present();
+    return this.alerts.tell(undefined, 'clubFolders.cannotEnlarge', 'Ok', { backdropDismiss: false });
   }
 
   private async play({ mimeType, externalFilePath, imageSource, title }: CustomPractice): Promise<void> {

@@ -42,7 +42,6 @@ import { isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
-import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';

@@ -4,6 +4,7 @@ import { UploadError } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
@@ -11,7 +12,6 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { filter, firstValueFrom, map } from 'rxjs';
 import { postDetail, reportPost } from '../newsfeed.screens';
@@ -51,7 +51,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly modals = inject(ModalController);
   private readonly resolution = inject(ResolutionService);
   private readonly screens = inject(ModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly saved = this.clubs.hold<NewsfeedPost>();
 
@@ -161,21 +161,15 @@ export class NewsfeedService extends NewsfeedSync {
   /** What a member may do about a post. */
   async cardOptions(post: NewsfeedPost, currentUserId: number, isAdmin: boolean): Promise<void> {
     const isOwn = post.userAccountId === currentUserId;
-    const text = (key: string) => this.language.text(`home.newsfeed.${key}`);
-    const sheet = await this.sheets.create({
-      header: text('postOptions'),
-      buttons: [
-        { text: text('reportPost'), role: 'destructive', data: 'report' },
-        ...(isOwn ? [] : [{ text: text('blockUser'), role: 'destructive', data: 'block' }]),
-        ...(isOwn || isAdmin ? [{ text: text('deletePost'), role: 'destructive', data: 'delete' }] : []),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const grave = (key: string) => ({ text: `home.newsfeed.${key}`, role: 'destructive' as const });
+    const way = await this.sheets.ask('home.newsfeed.postOptions', {
+      report: grave('reportPost'),
+      block: isOwn ? undefined : grave('blockUser'),
+      delete: isOwn || isAdmin ? grave('deletePost') : undefined,
     });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<string>();
-    if (data === 'report') await this.reportPost(post);
-    if (data === 'block') await this.blockUser(post);
-    if (data === 'delete') await this.deletePostMessage(post);
+    if (way === 'report') await this.reportPost(post);
+    if (way === 'block') await this.blockUser(post);
+    if (way === 'delete') await this.deletePostMessage(post);
   }
 
   /** As a link names it, which may be older than what the device keeps, or newer. */

@@ -124,17 +124,8 @@ export class NotificationLinksService {
     if (!label) return;
     const { name, displayTeam } = label;
     const header = this.language.text(`notifications.alerts.joinTeam${!!displayTeam}`, { name });
-    const alert = await this.alerts.create({
-      header,
-      message,
-      buttons: [
-        { text: 'No', role: 'destroy' },
-        { text: 'Yes', role: 'answer' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'answer') await this.roles.assignRole(member, label, this.clubs.getCurrentClub());
+    if (await this.alerts.confirm(header, message, 'Yes', 'No'))
+      await this.roles.assignRole(member, label, this.clubs.getCurrentClub());
   }
 
   private async go(appPath: string): Promise<void> {

@@ -327,21 +327,13 @@ export class NotificationService {
     const isOld = vimblyPost.status === 'Draft';
     await (await this.alerts.getTop())?.dismiss();
     const kind = mimeType.includes('video') ? 'video' : 'image';
-    const alert = await this.alerts.create({
-      header: `Vimbly.ready.${kind}.heading`,
-      message: isOld
-        ? 'Vimbly.ready.changed'
-        : caption
-          ? this.language.text('Vimbly.ready.message', { caption: firstLine(caption) })
-          : 'Vimbly.ready.untitled',
-      cssClass: 'confirmation-popup grow',
-      buttons: [
-        { text: 'Vimbly.ready.later', role: 'cancel', cssClass: 'secondary' },
-        { text: 'Vimbly.ready.ok', role: 'go' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'go') return;
+    const message = isOld
+      ? 'Vimbly.ready.changed'
+      : caption
+        ? this.language.text('Vimbly.ready.message', { caption: firstLine(caption) })
+        : 'Vimbly.ready.untitled';
+    const header = `Vimbly.ready.${kind}.heading`;
+    if (!(await this.alerts.confirm(header, message, 'Vimbly.ready.ok', 'Vimbly.ready.later'))) return;
     const open = this.slots.find(({ actions }) => actions?.['openVimblyPreview'])?.actions?.[
       'openVimblyPreview'
     ];

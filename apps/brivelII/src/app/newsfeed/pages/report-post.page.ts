@@ -155,12 +155,7 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
   protected readonly sending = new Task(async (text: string) => {
     const { userAccountId } = this.currentUser();
     if (this.chosen().has(userAccountId)) {
-      const alert = await this.alerts.create({
-        header: 'events.detail.messageError',
-        message: 'events.detail.sorryCantMessageYourself',
-        buttons: [{ text: 'events.detail.ok', role: 'cancel' }],
-      });
-      return alert.present();
+      return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
     }
     const now = Date.now();
     const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;

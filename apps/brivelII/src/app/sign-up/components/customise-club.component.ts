@@ -56,27 +56,15 @@ export class CustomiseClubComponent {
   protected async choosePaletteAdvanced(): Promise<void> {
     const club = this.creation.currentClub();
     if (!club) return;
-    const alert = await this.alerts.create({
-      header: 'signUp.club.website',
-      message: 'signUp.club.websiteHelp',
-      cssClass: 'confirmation-popup grow',
-      inputs: [
-        {
-          name: 'website',
-          type: 'url',
-          value: this.creation.websiteDomain() || club.websiteDomain,
-          placeholder: 'https://www.saltmarsh.example',
-        },
-      ],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'continueButton', role: 'go' },
-      ],
-    });
-    await alert.present();
-    const { data, role } = await alert.onDidDismiss<{ values?: { website?: string } }>();
-    if (role !== 'go') return;
-    const website = data?.values?.website?.trim();
+    const value = this.creation.websiteDomain() || club.websiteDomain;
+    const field = { type: 'url', value, placeholder: 'https://www.saltmarsh.example' } as const;
+    const website = await this.alerts.type(
+      'signUp.club.website',
+      'signUp.club.websiteHelp',
+      field,
+      'continueButton',
+    );
+    if (website === undefined) return;
     if (website) this.creation.websiteDomain.set(website);
     const currentClub = { ...club, websiteDomain: this.creation.websiteDomain() || club.websiteDomain };
     const colours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
@@ -89,15 +77,7 @@ export class CustomiseClubComponent {
     if (!handle) return;
     const users = await this.session.searchTwitter(handle).catch(() => undefined);
     if (!users) return;
-    if (!users.length) {
-      const buttons = [{ text: 'validate.okButton', role: 'ok' }];
-      const alert = await this.alerts.create({
-        header: 'twitter.tryAgain',
-        message: 'twitter.noUsers',
-        buttons,
-      });
-      return alert.present();
-    }
+    if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => isSame(screenName, handle))) return;
     const chosen = await this.modals.open(twitterSearch, { twitterUsers: users });
     if (chosen?.screenName) this.creation.twitter.set(chosen.screenName.value);

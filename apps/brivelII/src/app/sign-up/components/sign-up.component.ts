@@ -13,7 +13,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { markup, type Markup } from '@app/platform/data/markup';
+import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -124,19 +124,20 @@ export class SignUpComponent {
     if (result !== 'please_use_register') return;
     const text = (key: string) => this.language.text(`signUp.${key}`);
     const advice = markup`${text('knownOtherwise')}<br/><br/>${text('unknownEmailHelp')}`;
-    await this.tell('grow brivel', 'signUp.unknownEmail', advice, [
-      { text: 'signUp.joinTeam', role: 'outline', handler: () => this.jointTeam() },
-      { text: 'signUp.toSignUp', role: 'go', handler: () => this.goToSignUp() },
-      { text: 'signUp.correctAddress', role: 'cancel' },
-    ]);
+    const way = await this.alerts.ask('signUp.unknownEmail', advice, {
+      join: 'signUp.joinTeam',
+      signUp: 'signUp.toSignUp',
+      cancel: 'signUp.correctAddress',
+    });
+    if (way === 'join') this.jointTeam();
+    if (way === 'signUp') this.goToSignUp();
   });
 
   protected readonly oneTimeRegister = new Task(async (email: string) => {
     if (!email) return;
     const result = await this.send('register', email);
     if (result !== 'please_use_login') return;
-    const alert = await this.tell('grow', 'signUp.knownEmail', 'signUp.useLogin');
-    await alert.onDidDismiss();
+    await this.alerts.tell('signUp.knownEmail', 'signUp.useLogin');
     this.toggleLogin(true);
   });
 
@@ -225,10 +226,7 @@ export class SignUpComponent {
     codeLength: number | undefined,
   ): Promise<void> {
     if (action === 'createNew') {
-      await this.tell('grow', 'signUp.createByMail', 'signUp.createByMailHelp', [
-        { text: 'validate.okButton', role: 'ok' },
-      ]);
-      return;
+      return this.alerts.tell('signUp.createByMail', 'signUp.createByMailHelp');
     }
     if (action === 'findClub') return this.jointTeam();
     const email = action === 'sentEmail';
@@ -292,31 +290,20 @@ export class SignUpComponent {
   }
 
   private async send(purpose: CodeFor, email: string) {
-    const look = purpose === 'login' ? 'grow brivel' : 'grow';
     const result = await this.codes.send({
       email: email.trim(),
       purpose,
       remember: this.remember(),
     });
-    if (result === 'unreadable') await this.tell(look, 'signUp.contactSupport');
+    if (result === 'unreadable') void this.alerts.tell('signUp.contactSupport');
     if (result === 'sent_email') {
-      await this.tell(look, 'signUp.codeSent');
+      // It stands over the next page, which takes the keys that come meanwhile, so it has to be there first.
+      const told = await this.alerts.create({ header: 'signUp.codeSent', buttons: ['Ok'] });
+      await told.present();
       const page = purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register';
       // With the address that the person was on the way to.
       await this.navigation.navigateForward([page], { queryParamsHandling: 'preserve' });
     }
     return result;
-  }
-
-  private async tell(
-    look: string,
-    header: string,
-    message?: string | Markup,
-    buttons: { text: string; role: string; handler?: () => void }[] = [{ text: 'Ok', role: 'go' }],
-  ): Promise<HTMLIonAlertElement> {
-    const cssClass = `confirmation-popup ${look}`;
-    const alert = await this.alerts.create({ header, message, buttons, cssClass });
-    await alert.present();
-    return alert;
   }
 }

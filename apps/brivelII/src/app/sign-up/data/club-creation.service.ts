@@ -280,7 +280,7 @@ export class ClubCreation {
       await this.clubCreated(club);
     } else if (previousCodeRequest) {
       const displayNumber = this.contactUtils.notFutureDate(previousCodeRequest);
-      await this.tell(
+      await this.alerts.tell(
         'validate.EmailalreadySent',
         this.language.text('validate.EmailalreadySentMessage', { displayNumber }),
       );
@@ -292,7 +292,7 @@ export class ClubCreation {
       else await this.giveUp(club);
     }
     if (errorMessage && this.smsWasSent) {
-      await this.tell('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
+      await this.alerts.tell('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
       await this.smsSent(club, false);
     }
   }
@@ -643,18 +643,15 @@ export class ClubCreation {
 
   private async chooseClub(pending: ClubRecord[]): Promise<boolean> {
     const clubs = this.session.clubService;
-    const alert = await this.alerts.create({
-      header: 'signUp.severalClubs',
-      message: 'signUp.severalClubsHelp',
-      cssClass: 'doubleSetUp',
-      backdropDismiss: false,
-      buttons: [
-        ...pending.map(({ title, club }) => ({ text: title, role: club })),
-        { text: 'signUp.exitSetup', role: 'cancel' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
+    const role = await this.alerts.ask<string>(
+      'signUp.severalClubs',
+      'signUp.severalClubsHelp',
+      {
+        ...Object.fromEntries(pending.map(({ club, title }) => [club, title])),
+        cancel: 'signUp.exitSetup',
+      },
+      { backdropDismiss: false },
+    );
     const chosen = pending.find(({ club }) => club === role);
     if (chosen) {
       clubs.changeClub(chosen.addressBookId);
@@ -671,13 +668,6 @@ export class ClubCreation {
       await this.navigation.navigateRoot('/welcome');
     }
     return false;
-  }
-
-  private async tell(header: string, message: string): Promise<void> {
-    const buttons = [{ text: 'validate.okButton', role: 'ok' }];
-    const alert = await this.alerts.create({ header, message, buttons, cssClass: 'confirmation-popup grow' });
-    await alert.present();
-    await alert.onDidDismiss();
   }
 
   /** The country follows the phone number until the person chooses one. */

@@ -13,10 +13,6 @@ export class ExplainWhyService {
     const text = (key: string) => this.language.text(key);
     const why = markup`<b>${text('completeProfile.explainWhy.heading')}</b><br />${text(`clubRegPage3.explainWhy.${field}`)}`;
     const who = markup`<br /><br /><b>${text('completeProfile.explainWho.heading')}</b><br />${text(`completeProfile.explainWho.${audience}`)}`;
-    const alert = await this.alerts.create({
-      message: audience ? markup`${why}${who}` : why,
-      buttons: [{ text: 'validate.okButton', role: 'cancel' }],
-    });
-    await alert.present();
+    await this.alerts.tell(undefined, audience ? markup`${why}${who}` : why);
   }
 }

@@ -15,18 +15,10 @@ export class JoinClubService {
   private readonly teams = inject(TeamDataService);
 
   async selectClub(club: FoundClub): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'joinClub',
+    const isSure = await this.alerts.confirm('joinClub', 'joinClubExplain', 'continueButton', 'Cancel', {
       subHeader: club.title,
-      message: 'joinClubExplain',
-      cssClass: 'confirmation-popup grow',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'continueButton', role: 'go' },
-      ],
     });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'go') return;
+    if (!isSure) return;
     if (this.platform.isNative) {
       const dravoVoucher = { ...club, groupIcon: club.branding.logo ?? '' };
       this.teams.teamData = { dravoVoucher, members: [], membersCount: 0 };

@@ -61,14 +61,9 @@ export class MobileConfirmationService {
     }
   }
 
-  private async tellSentBefore(displayNumber: string): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'validate.SMSalreadySent',
-      message: this.language.text('validate.SMSalreadySentMessage', { displayNumber }),
-      buttons: [this.language.text('validate.okButton')],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+  private tellSentBefore(displayNumber: string): Promise<void> {
+    const message = this.language.text('validate.SMSalreadySentMessage', { displayNumber });
+    return this.alerts.tell('validate.SMSalreadySent', message);
   }
 
   private async complete(club: string): Promise<void> {

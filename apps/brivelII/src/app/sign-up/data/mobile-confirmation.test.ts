@@ -38,7 +38,7 @@ function start(answer: string | Error, proof?: object) {
       { provide: ToastService, useValue: { presentToast: note('toast') } },
       {
         provide: AlertsService,
-        useValue: { create: async () => ({ present: note('alert'), onDidDismiss: async () => {} }) },
+        useValue: { tell: note('alert') },
       },
       { provide: ModalController, useValue: { getTop: async () => undefined } },
       { provide: NavController, useValue: { navigateRoot: note('go') } },
@@ -59,8 +59,9 @@ it('signs in who proves the number, also with the code of before', async () => {
     void service.confirmMobileAndContinue('+447700900123', 'saltmarsh');
     await vi.advanceTimersByTimeAsync(1000);
   }
-  const once = ['logout true', 'alert', 'go /app/dashboard'];
-  expect(seen).toEqual(['logout true', 'token RegisterMobile', 'alert', 'go /app/dashboard', ...once]);
+  const asked = 'alert validate.SMSalreadySent';
+  const once = ['logout true', asked, 'go /app/dashboard'];
+  expect(seen).toEqual(['logout true', 'token RegisterMobile', asked, 'go /app/dashboard', ...once]);
   expect(account.login.mock.calls[0]).toMatchObject([
     { userAccountId: 7, lastClubCode: 'saltmarsh' },
     true,

@@ -91,8 +91,7 @@ export class SocialLoginService {
     const known = { popup_blocked: 'blocked', 'please use your phone': 'byPhone' };
     const [, reason = 'failed'] = Object.entries(known).find(([name]) => text.includes(name)) ?? [];
     const message = `signUp.social.${reason}`;
-    const alert = await this.alerts.create({ message, buttons: ['Ok'] });
-    await alert.present();
+    void this.alerts.tell(undefined, message);
   }
 
   private async askProvider(provider: Provider, flags: Flags): Promise<SocialSignIn | undefined> {

@@ -116,9 +116,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
     if (result === 'please_use_login') {
       result = await this.codes.send({ ...code, purpose: 'login' }, undefined, visitor);
     } else if (result === 'sent_email') {
-      await this.tell('signUp.push.checkMail');
+      await this.alerts.tell(undefined, 'signUp.push.checkMail');
     } else if (result === 'unreadable') {
-      await this.tell('signUp.contactSupport');
+      await this.alerts.tell(undefined, 'signUp.contactSupport');
     }
     return result === 'sent_email';
   }
@@ -133,12 +133,6 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private names() {
     const [firstName = '', ...others] = this.name().trim().split(/\s+/);
     return { firstName, lastName: others.join(' ') };
-  }
-
-  private async tell(message: string): Promise<void> {
-    const alert = await this.alerts.create({ message, buttons: [{ text: 'validate.okButton', role: 'ok' }] });
-    await alert.present();
-    await alert.onDidDismiss();
   }
 
   /** Nothing when the address lacks something, or the name gives no code. */
@@ -205,21 +199,14 @@ export class PushToClubPage implements OnInit, OnDestroy {
     this.showLottie.set(false);
   }
 
-  private async askPassword({ email, title }: NewClub): Promise<string | undefined> {
-    const alert = await this.alerts.create({
-      header: title,
-      subHeader: email,
-      message: 'signUp.push.passwordNeeded',
-      backdropDismiss: false,
-      inputs: [{ name: 'password', type: 'password', attributes: { autocomplete: 'current-password' } }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'continueButton', role: 'go' },
-      ],
-    });
-    await alert.present();
-    const { data, role } = await alert.onDidDismiss<{ values?: { password?: string } }>();
-    return role === 'go' ? data?.values?.password : undefined;
+  private askPassword({ email, title }: NewClub): Promise<string | undefined> {
+    return this.alerts.type(
+      title,
+      'signUp.push.passwordNeeded',
+      { type: 'password', attributes: { autocomplete: 'current-password' } },
+      'continueButton',
+      { subHeader: email, backdropDismiss: false },
+    );
   }
 
   private async tellExisting(): Promise<void> {
@@ -236,13 +223,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   private async tellFailure(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'signUp.push.failed',
-      message: 'signUp.push.failedHelp',
-      buttons: [{ text: 'signUp.sms.goBack', role: 'cancel' }],
-    });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.alerts.tell('signUp.push.failed', 'signUp.push.failedHelp', 'signUp.sms.goBack');
     this.backToDemos();
   }
 

@@ -132,18 +132,13 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       this.phone.getStatus().pipe(filter((status) => !!(status.sendSuccess || status.fatalError))),
     );
     if (!fatalError) return true;
-    const alert = await this.alerts.create({
-      header: 'signUp.sms.unable',
-      message: 'signUp.sms.sendFailed',
-      cssClass: 'confirmation-popup grow',
-      backdropDismiss: false,
-      buttons: [
-        { text: 'Try again', role: 'go' },
-        { text: 'signUp.sms.goBack', role: 'cancel' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'go') void this.fireBaseAuth(true);
+    const goesOn = await this.alerts.ask(
+      'signUp.sms.unable',
+      'signUp.sms.sendFailed',
+      { again: 'Try again', cancel: 'signUp.sms.goBack' },
+      { backdropDismiss: false },
+    );
+    if (goesOn) void this.fireBaseAuth(true);
     else await this.close(notValid);
     return false;
   }

@@ -7,6 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -18,7 +19,6 @@ import { stable } from '@app/shared/stable';
 import { Environment } from '@common/environment';
 import { fullName, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   type ChartType,
@@ -52,7 +52,7 @@ export class StrivoBoxComponent {
   private readonly modals = inject(ModalService);
   private readonly outside = inject(SafariViewControllerService);
   private readonly sharing = inject(ShareLeagueService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
   private readonly contacts = toSignal(this.book.watchViewAddressBook());
@@ -122,27 +122,17 @@ export class StrivoBoxComponent {
 
   protected async strivoOptions(): Promise<void> {
     const label = this.contactLabel();
-    const text = (key: string) => this.language.text(`strivo.options.${key}`);
     const managed = this.isManager() && this.isRunning();
-    const choices = [
-      ...(!label && this.optedIn() ? ['optOut'] : []),
-      ...(managed ? ['stopLeague'] : []),
-      ...(managed && this.results()?.rows.length ? ['share'] : []),
-      'learn',
-    ];
-    const sheet = await this.sheets.create({
-      header: text('title'),
-      buttons: [
-        ...choices.map((choice) => ({ text: text(choice), data: choice })),
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask('strivo.options.title', {
+      optOut: !label && this.optedIn() ? 'strivo.options.optOut' : undefined,
+      stopLeague: managed ? 'strivo.options.stopLeague' : undefined,
+      share: managed && this.results()?.rows.length ? 'strivo.options.share' : undefined,
+      learn: 'strivo.options.learn',
     });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<string>();
-    if (data === 'optOut') await this.optOut();
-    if (data === 'stopLeague' && label) await this.stop(label);
-    if (data === 'share' && label) await this.share(label);
-    if (data === 'learn') await this.learnMore();
+    if (way === 'optOut') await this.optOut();
+    if (way === 'stopLeague' && label) await this.stop(label);
+    if (way === 'share' && label) await this.share(label);
+    if (way === 'learn') await this.learnMore();
   }
 
   /** The product's site tells more than the app, where there is one. */

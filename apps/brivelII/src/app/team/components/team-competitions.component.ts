@@ -2,15 +2,14 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { competitionForm } from '@app/events/events.screens';
-import { LanguageService } from '@app/platform/data/language.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition } from '@common/wire/events';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The leagues and cups in which a team plays. */
@@ -82,10 +81,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class TeamCompetitionsComponent {
   private readonly leagues = inject(CompetitionsService);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly outside = inject(SafariViewControllerService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly isManager = input.required<boolean>();
@@ -120,20 +118,12 @@ export class TeamCompetitionsComponent {
   protected async addEditCompetitions(): Promise<void> {
     const known = this.competitions() ?? [];
     const contactLabel = this.contactLabel();
-    const text = (key: string) => this.language.text(key);
-    let choice: number | 'new' | undefined = 'new';
-    if (known.length) {
-      const sheet = await this.sheets.create({
-        header: text('teamPage.editAddCompetition'),
-        buttons: [
-          ...known.map(({ title, competitionId }) => ({ text: title, data: competitionId })),
-          { text: text('events.newEvent.addCompetition'), data: 'new' },
-          { text: text('Cancel'), role: 'cancel' },
-        ],
-      });
-      await sheet.present();
-      choice = (await sheet.onDidDismiss<number | 'new'>()).data;
-    }
+    const choice = known.length
+      ? await this.sheets.choose<number | 'new'>('teamPage.editAddCompetition', [
+          ...known.map(({ title, competitionId }) => ({ label: title, value: competitionId })),
+          { label: 'events.newEvent.addCompetition', value: 'new' },
+        ])
+      : 'new';
     if (!choice) return;
     const competitionId = choice === 'new' ? undefined : choice;
     await this.modals.open(competitionForm, { contactLabel, competitionId }, panel);

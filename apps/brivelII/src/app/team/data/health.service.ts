@@ -224,19 +224,16 @@ export class HealthService {
     if (this.isAsking) return;
     this.isAsking = true;
     const isDroid = this.platform.name === 'android';
-    const buttons = [
-      { text: 'strivo.noGoogleFit.cancel', role: 'cancel' },
-      { text: 'strivo.noGoogleFit.ok', role: 'install' },
-    ];
-    const alert = await this.alerts.create(
-      isDroid
-        ? { message: 'strivo.noGoogleFit.message', buttons }
-        : { message: 'strivo.noHealth.message', buttons: ['Ok'] },
-    );
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
+    const installs = isDroid
+      ? await this.alerts.confirm(
+          undefined,
+          'strivo.noGoogleFit.message',
+          'strivo.noGoogleFit.ok',
+          'strivo.noGoogleFit.cancel',
+        )
+      : await this.alerts.tell(undefined, 'strivo.noHealth.message');
     this.isAsking = false;
-    if (role === 'install') return this.outside.openUrl(healthApp);
+    if (installs) return this.outside.openUrl(healthApp);
     await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
     if (isDroid) await this.attributes.recordAttribute(DECLINED, '');
   }

@@ -2,7 +2,7 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -12,7 +12,6 @@ import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { firstValueFrom } from 'rxjs';
 import { teamStatsOptions } from '../team.screens';
 
@@ -26,10 +25,9 @@ export class SeasonPeriodService {
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(GeneralModalService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly products = inject(ClubProductsService);
 
   readonly season = signal<ClubSeason | undefined>(undefined);
@@ -113,12 +111,10 @@ export class SeasonPeriodService {
       ...live.filter(({ displayTeam }) => displayTeam),
     ];
     if (!teams.length) return undefined;
-    const sheet = await this.sheets.create({
-      header: this.language.text('teamPage.stats.chooseTeam'),
-      buttons: teams.map((team) => ({ text: team.name, data: team })),
-    });
-    await sheet.present();
-    return (await sheet.onDidDismiss<ContactLabel>()).data;
+    return this.sheets.choose(
+      'teamPage.stats.chooseTeam',
+      teams.map((team) => ({ label: team.name, value: team })),
+    );
   }
 
   private async load(): Promise<void> {

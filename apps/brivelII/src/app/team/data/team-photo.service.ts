@@ -1,11 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 
 export const hasPhoto = ({ imageUrl }: Pick<ContactLabel, 'imageUrl'>) =>
   typeof imageUrl === 'string' && imageUrl !== '' && imageUrl !== '-1';
@@ -16,28 +15,20 @@ export class TeamPhotoService {
   private readonly cropper = inject(CropperService);
   private readonly delivery = inject(CropDeliveryService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
 
   /** Answers with the new one, as a data address. */
   async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     if (!hasPhoto(label)) return this.getNewImage(label, fileInput);
-    const text = (key: string) => this.language.text(key);
-    const sheet = await this.sheets.create({
-      header: text('teamPage.photoHeading'),
-      buttons: [
-        { text: text('events.editEvent.changeImage'), data: 'change' },
-        { text: text('events.editEvent.removeImage'), role: 'destructive', data: 'remove' },
-        { text: text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask('teamPage.photoHeading', {
+      change: 'events.editEvent.changeImage',
+      remove: { text: 'events.editEvent.removeImage', role: 'destructive' },
     });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<'change' | 'remove'>();
-    if (data === 'change') return this.getNewImage(label, fileInput);
+    if (way === 'change') return this.getNewImage(label, fileInput);
     const { contactLabelId } = label;
     // What the server refuses stays as it was.
-    if (data)
+    if (way)
       await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
     return undefined;
   }

@@ -31,6 +31,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -47,7 +48,6 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { from } from 'rxjs';
@@ -100,7 +100,7 @@ export class TeamPage extends ModalScreen<void> {
   private readonly posts = inject(NewsfeedUtilsService);
   private readonly navigation = inject(NavController);
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly stackPages = inject(TeamPagesService);
   private readonly outside = inject(SafariViewControllerService);
@@ -254,19 +254,12 @@ export class TeamPage extends ModalScreen<void> {
 
   /** Who is in the club already, or somebody new. */
   protected async addOptions(label: ContactLabel): Promise<void> {
-    const text = (key: string) => this.language.text(key);
-    const sheet = await this.sheets.create({
-      header: label.name,
-      buttons: [
-        { text: text('teamPage.addPlayers'), icon: 'people-outline', data: 'members' },
-        { text: text('teamPage.invite'), icon: 'person-add-outline', data: 'invite' },
-        { text: text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(label.name, {
+      members: { text: 'teamPage.addPlayers', icon: 'people-outline' },
+      invite: { text: 'teamPage.invite', icon: 'person-add-outline' },
     });
-    await sheet.present();
-    const { data } = await sheet.onDidDismiss<string>();
-    if (data === 'members') await this.addMembersToTeam();
-    if (data === 'invite') await this.adding.showOptions(label);
+    if (way === 'members') await this.addMembersToTeam();
+    if (way === 'invite') await this.adding.showOptions(label);
   }
 
   protected async addMembersToTeam(): Promise<void> {

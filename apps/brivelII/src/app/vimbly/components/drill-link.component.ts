@@ -52,18 +52,9 @@ export class DrillLinkComponent {
 
   protected async enterCorvaneDrill(): Promise<void> {
     const { drillExample, videoExample } = Environment.drills;
-    const alert = await this.alerts.create({
-      header: 'Give me drill link',
-      inputs: [{ name: 'drillUrl', type: 'url', placeholder: `e.g. ${drillExample}`, value: videoExample }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Go', role: 'go' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values: { drillUrl: string } }>();
-    const address = data?.values.drillUrl.trim();
-    if (role !== 'go' || !address) return;
+    const field = { type: 'url', placeholder: `e.g. ${drillExample}`, value: videoExample } as const;
+    const address = await this.alerts.type('Give me drill link', undefined, field, 'Go');
+    if (!address) return;
     const found = await this.loader.withLoader(() => this.drills.find(address)).catch(() => undefined);
     if (!found) return void this.toasts.presentToast('Vimbly.builder.components.media.noDrill');
     const film = await this.utils.getUrl(found);

@@ -125,17 +125,10 @@ export class TemplateDesignComponent {
 
   protected readonly generate = new Task(async () => {
     if (!(await this.published.mayShow(this.people()))) return;
-    const alert = await this.alerts.create({
-      header: 'Vimbly.first.videoOrImage',
-      message: 'Vimbly.first.videoOrImageText',
-      buttons: [
-        { text: 'Vimbly.first.image', role: 'png' },
-        { text: 'Vimbly.first.video', role: 'mp4' },
-      ],
+    const role = await this.alerts.ask('Vimbly.first.videoOrImage', 'Vimbly.first.videoOrImageText', {
+      ...{ cancel: '', png: 'Vimbly.first.image', mp4: 'Vimbly.first.video' },
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role !== 'png' && role !== 'mp4') return;
+    if (!role) return;
     const request = new RenderRequest({
       ...{ template_id: this.template(), output_format: role, max_width: this.choice().quality },
       modifications: { ...this.modifications(), output_format: undefined },

@@ -454,21 +454,15 @@ export class MediaService {
     if (top?.id === UPLOAD_MODAL && !rest.length) await top.dismiss();
     const [first] = batch.data.tempPostItems;
     const picture = `${Environment.mediaStorage}/${first?.thumbsDirectory}/d.png`;
-    const alert = await this.alerts.create({
-      id: 'uploaded-alert',
-      cssClass: 'media-upload-alert',
-      header: 'mediaUpload.done',
-      message: markup`<img src="${picture}" alt="">`,
-      buttons: [
-        { text: 'mediaUpload.dismiss', cssClass: 'dismiss-button' },
-        {
-          text: 'mediaUpload.view',
-          cssClass: 'view-button',
-          handler: () => void feed.openPost(newsfeedPostId),
-        },
-      ],
-    });
-    await alert.present();
+    // Nobody has to answer before the next collection goes on.
+    void this.alerts
+      .confirm(
+        'mediaUpload.done',
+        markup`<img src="${picture}" alt="">`,
+        'mediaUpload.view',
+        'mediaUpload.dismiss',
+      )
+      .then((looks) => (looks ? feed.openPost(newsfeedPostId) : undefined));
   }
 
   private async showErrorMessage(batch: PostUpload): Promise<void> {
@@ -477,18 +471,13 @@ export class MediaService {
     this.banner.next('failed');
     const current = this.batches.value.get(batch.club);
     if (current?.uuid === batch.uuid) this.put({ ...current, publishing: false });
-    const alert = await this.alerts.create({
-      header: 'Error Saving Post',
-      message: 'Please open the post to edit and try again',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'mediaUpload.openPost', role: 'open' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
+    const opens = await this.alerts.confirm(
+      'Error Saving Post',
+      'Please open the post to edit and try again',
+      'mediaUpload.openPost',
+    );
     // Whoever publishes from there begins anew, which this may not hold up.
-    if (role === 'open' && (await this.modals.getTop())?.id !== UPLOAD_MODAL) void this.createModal();
+    if (opens && (await this.modals.getTop())?.id !== UPLOAD_MODAL) void this.createModal();
   }
 
   private made(batch: PostUpload, newsfeedPost: NewsfeedPost): void {

@@ -23,23 +23,12 @@ export class ReportStatusService {
    */
   asksToGoLive(name: string, beginsSite = false): Promise<boolean | undefined> {
     const question = beginsSite ? 'liveFirst' : 'live';
-    return this.ask(
-      name,
-      question,
-      { text: 'website.editor.keepDraft' },
-      { text: 'website.editor.makeLive' },
-    );
+    return this.ask(name, question, 'website.editor.keepDraft', 'website.editor.makeLive');
   }
 
   async asksToRevert(name: string): Promise<boolean> {
     const header = this.language.text('website.editor.liveHeader', { name });
-    const keeps = await this.ask(
-      header,
-      'revert',
-      { text: 'website.editor.toDraft' },
-      { text: 'website.editor.keepLive' },
-      name,
-    );
+    const keeps = await this.ask(header, 'revert', 'website.editor.toDraft', 'website.editor.keepLive', name);
     return keeps === false;
   }
 
@@ -58,21 +47,12 @@ export class ReportStatusService {
   private async ask(
     header: string,
     question: 'live' | 'liveFirst' | 'revert',
-    no: { text: string },
-    yes: { text: string },
+    no: string,
+    yes: string,
     name = header,
   ): Promise<boolean | undefined> {
-    const alert = await this.alerts.create({
-      header,
-      message: this.language.text(`website.editor.${question}`, { name }),
-      cssClass: 'confirmation-popup',
-      buttons: [
-        { ...no, role: 'outline' },
-        { ...yes, role: 'go' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    return role === 'go' ? true : role === 'outline' ? false : undefined;
+    const message = this.language.text(`website.editor.${question}`, { name });
+    const answer = await this.alerts.ask(header, message, { cancel: '', no, yes });
+    return answer && answer === 'yes';
   }
 }

@@ -180,17 +180,9 @@ export class WebMenuService extends SiteData<SiteMenu> {
   private async loadDefault(club: ClubRecord): Promise<void> {
     if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return;
     if (club.sitesData?.pagesBackupTime && !this.writer.isDrawing) {
-      const alert = await this.alerts.create({
-        header: 'website.menu.lost',
-        message: 'website.menu.lostMore',
-        cssClass: 'confirmation-popup grow',
-        buttons: [
-          { text: 'website.reset', cssClass: 'outline', handler: () => void this.resetMenu() },
-          { text: 'website.tryAgain', role: 'cancel' },
-        ],
-      });
-      await alert.present();
-      return;
+      const ways = { reset: 'website.reset', cancel: 'website.tryAgain' };
+      const asked = this.alerts.ask('website.menu.lost', 'website.menu.lostMore', ways);
+      return void asked.then((way) => way && this.resetMenu());
     }
     const menu = await this.readDefault(club);
     if (!menu || !this.isCurrent(club)) return;

@@ -139,12 +139,8 @@ export class WebPagesService extends WebPages {
   }
 
   private async tellLost(layout: PageLayout): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'website.lock.lost',
-      ...(layout.lockUserId && { message: (await this.holderOf(layout)).text }),
-      buttons: ['Ok'],
-    });
-    await alert.present();
+    const message = layout.lockUserId ? (await this.holderOf(layout)).text : undefined;
+    void this.alerts.tell('website.lock.lost', message);
   }
 }
 

@@ -88,19 +88,11 @@ export class ClubWebsitePage {
   private readonly tools = `/app/manage${this.isPhone ? '' : '/md'}`;
 
   protected async startAssignWebmaster(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'website.landing.assignHeader',
-      message: 'website.landing.assignContinue',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'website.landing.assignMe', role: 'me' },
-        { text: 'Continue', role: 'go' },
-      ],
+    const way = await this.alerts.ask('website.landing.assignHeader', 'website.landing.assignContinue', {
+      ...{ cancel: 'Cancel', me: 'website.landing.assignMe', go: 'Continue' },
     });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'go') await this.navigation.navigateForward(`${this.tools}/clubRoles`);
-    if (role === 'me') await this.becomeWebmaster.run();
+    if (way === 'go') await this.navigation.navigateForward(`${this.tools}/clubRoles`);
+    if (way === 'me') await this.becomeWebmaster.run();
   }
 
   private readonly becomeWebmaster = new Task(async () => {

@@ -112,12 +112,7 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     const { userAccountId } = this.currentUser();
     const { userAccountId: asker, title } = this.reel();
     if (asker === userAccountId) {
-      const alert = await this.alerts.create({
-        header: 'events.detail.messageError',
-        message: 'events.detail.sorryCantMessageYourself',
-        buttons: [{ text: 'events.detail.ok', role: 'cancel' }],
-      });
-      return alert.present();
+      return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
     }
     const now = Date.now();
     const heading = this.language.text('website.reels.deny.heading');

@@ -26,6 +26,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup, markup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -43,7 +44,6 @@ import { parseColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { fullName, isLive } from '@common/members';
 import type { PageTag, SitePage, SubPage } from '@common/wire/website';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { fromEvent } from 'rxjs';
 import { BlockKindsComponent } from '../components/block-kinds.component';
@@ -123,7 +123,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly publishing = inject(PublishService);
   private readonly reports = inject(ReportStatusService);
   private readonly resolution = inject(ResolutionService);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly tour = inject(SiteTourService);
   private readonly user = inject(UserAccountService);
@@ -367,19 +367,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   protected async subPageOptions(part: SubPage, at: number): Promise<void> {
     const count = this.draft.subPages().length;
-    const text = (key: string) => this.language.text(`website.editor.${key}`);
-    const sheet = await this.sheets.create({
-      header: part.menuText,
-      buttons: [
-        ...(at ? [{ text: text('earlier'), handler: () => this.draft.moveSubPage(at, at - 1) }] : []),
-        ...(at < count - 1
-          ? [{ text: text('later'), handler: () => this.draft.moveSubPage(at, at + 1) }]
-          : []),
-        { text: text('deletePart'), role: 'destructive', handler: () => void this.removePage(part) },
-        { text: this.language.text('Cancel'), role: 'cancel' },
-      ],
+    const way = await this.sheets.ask(part.menuText, {
+      earlier: at ? 'website.editor.earlier' : undefined,
+      later: at < count - 1 ? 'website.editor.later' : undefined,
+      remove: { text: 'website.editor.deletePart', role: 'destructive' },
     });
-    await sheet.present();
+    if (way === 'earlier') this.draft.moveSubPage(at, at - 1);
+    if (way === 'later') this.draft.moveSubPage(at, at + 1);
+    if (way === 'remove') await this.removePage(part);
   }
 
   protected async removePage(subPage: SubPage): Promise<void> {
@@ -460,17 +455,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (chosen === 'none' || authorId === this.user.getCurrentUser().userAccountId) return;
     const name = fullName(chosen);
     const isMatch = this.event.hasValue() && !!this.event.value() && this.isOfMatch();
-    const alert = await this.alerts.create({
-      header: isMatch ? 'website.editor.assignMatch' : 'website.editor.assign',
-      message: this.language.text('website.editor.assignSure', { name }),
-      cssClass: 'confirmation-popup',
-      buttons: [
-        { text: 'No', role: 'cancel' },
-        { text: 'Yes', role: 'go' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role === 'go') await this.handOver(chosen.userAccountId);
+    const header = isMatch ? 'website.editor.assignMatch' : 'website.editor.assign';
+    const message = this.language.text('website.editor.assignSure', { name });
+    if (await this.alerts.confirm(header, message, 'Yes', 'No')) await this.handOver(chosen.userAccountId);
   }
 
   /** The page is free for the other one to write it. */
