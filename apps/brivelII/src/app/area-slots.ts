@@ -1,7 +1,13 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
+import type { ParamTarget } from '@app/chats/data/open-chat.service';
+import type { SharedItem } from '@app/shared/data/share-to.service';
+import type { GraphicFor } from '@app/vimbly/data/vimbly.service';
+import type { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
+import type { VimblyPost } from '@common/wire/vimbly';
 import type { Observable } from 'rxjs';
 
 /** Loads what it needs when it is called: `async (app) => app.get((await import('./data/x.service')).XService).sync()` */
@@ -118,6 +124,55 @@ export interface HelpEntry {
   icon: string;
 }
 
+type Action<Does extends (...given: never[]) => unknown> = (
+  app: Injector,
+  ...given: Parameters<Does>
+) => Promise<ReturnType<Does>>;
+
+/**
+ * What areas do for each other by name, and what they are given for it. A text or a menu may ask for the same through
+ * `GotoPageService`.
+ */
+export interface AreaActions {
+  addContact(): unknown;
+  addEvent(): unknown;
+  addGuardian(): unknown;
+  appDesign(at?: { section: 'logo' | 'cover' }): unknown;
+  brivelPay(): unknown;
+  cleanJson(): unknown;
+  demos(): unknown;
+  editreport(url: string): unknown;
+  fineMember(): unknown;
+  homeClubFixtures(): unknown;
+  homeTeams(): unknown;
+  lotteryData(): unknown;
+  makeGraphic(about?: GraphicFor): unknown;
+  matchFee(of: ParamTarget): unknown;
+  oldBrivel(): unknown;
+  olderApp(): unknown;
+  openTeam(contactLabelId: number | string): unknown;
+  openVimblyPreview(post: VimblyPost): unknown;
+  /** On the club's own website; false when that was refused. */
+  publishEvent(event: EventFixture): { htmlUrl: string } | boolean;
+  quickLinks(type?: ProductType): unknown;
+  registrationForm(): unknown;
+  report(url: string): unknown;
+  reportedPost(newsfeedPostId: number | string): unknown;
+  resetFeatureReel(): unknown;
+  resetSiteMenu(): unknown;
+  resetSiteSettings(): unknown;
+  reviewFees(of: ParamTarget): unknown;
+  rewardsUserId(): unknown;
+  roadMap(): unknown;
+  sendNotifications(): unknown;
+  shareClub(): unknown;
+  shareToChat(item: SharedItem): unknown;
+  shareToNewsfeed(item: SharedItem): unknown;
+  startChat(): unknown;
+  tickets(of: ParamTarget): unknown;
+  waitingRoom(): unknown;
+}
+
 /**
  * What an area adds to the shell around the pages. Name it as `slots` in `<area>.routes.ts`;
  * the shell reads all of them with `inject(AREA_SLOTS)`.
@@ -156,8 +211,7 @@ export interface AreaSlots {
   generatedMedia?: Job<GeneratedPost[]>;
   /** Opens the chat with the product's support. */
   support?: Job;
-  /** What a text or a menu may ask for by name: "addEvent", "startChat", "addContact", "openTeam". */
-  actions?: Record<string, (app: Injector, data?: unknown) => Promise<unknown>>;
+  actions?: { [Name in keyof AreaActions]?: Action<AreaActions[Name]> };
   /** Whether an administrator is so new that the button with their tools greets them. */
   greetsAdministrator?: Job<boolean>;
   /** In a line of their own above the pages, while they have something to say. */
@@ -171,3 +225,11 @@ export interface AreaSlots {
 }
 
 export const AREA_SLOTS = new InjectionToken<AreaSlots[]>('AREA_SLOTS');
+
+/** Nothing where no area does it. */
+export function actionOf<Name extends keyof AreaActions>(
+  slots: readonly AreaSlots[],
+  name: Name,
+): NonNullable<AreaSlots['actions']>[Name] {
+  return slots.find(({ actions }) => actions?.[name])?.actions?.[name];
+}

@@ -14,7 +14,7 @@ import {
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
@@ -81,8 +81,7 @@ export class ContactsPage {
   private readonly router = inject(Router);
   private readonly resolution = inject(ResolutionService);
   private readonly injector = inject(Injector);
-  private readonly waitingRoom = inject(AREA_SLOTS).find(({ actions }) => actions?.['waitingRoom'])
-    ?.actions?.['waitingRoom'];
+  private readonly waitingRoom = actionOf(inject(AREA_SLOTS), 'waitingRoom');
 
   /** Stands within another page. */
   readonly inline = input(false, { transform: booleanAttribute });

@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
-import { AREA_SLOTS } from '@app/area-slots';
+import { AREA_SLOTS, type AreaActions } from '@app/area-slots';
 import { inAppPath } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { LogOutService } from '@app/session/data/log-out.service';
@@ -64,8 +64,10 @@ export class GotoPageService {
     if (Object.hasOwn(this.own, name)) return this.own[name];
     for (const { actions, support } of this.slots) {
       if (name === 'support' && support) return () => support(this.injector);
-      const action = actions && Object.hasOwn(actions, name) && actions[name];
-      if (action) return (data) => action(this.injector, data);
+      if (!actions || !Object.hasOwn(actions, name)) continue;
+      // What a text gives along is for the area to check.
+      const action = actions[name as keyof AreaActions] as (app: Injector, data: unknown) => Promise<unknown>;
+      return (data) => action(this.injector, data);
     }
     return undefined;
   }

@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { JoinTeamService } from '@app/chats/data/join-team.service';
 import { linkTargets } from '@app/chats/data/link-targets';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
@@ -59,8 +59,7 @@ export class NotificationLinksService {
       return this.ns.checkForUnAllocated();
     }
     if (vimblyPost) {
-      const preview = this.slots.find(({ actions }) => actions?.['openVimblyPreview']);
-      await preview?.actions?.['openVimblyPreview']?.(this.injector, vimblyPost);
+      await actionOf(this.slots, 'openVimblyPreview')?.(this.injector, vimblyPost);
       return;
     }
     const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);

@@ -1,5 +1,5 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -334,10 +334,7 @@ export class NotificationService {
         : 'Vimbly.ready.untitled';
     const header = `Vimbly.ready.${kind}.heading`;
     if (!(await this.alerts.confirm(header, message, 'Vimbly.ready.ok', 'Vimbly.ready.later'))) return;
-    const open = this.slots.find(({ actions }) => actions?.['openVimblyPreview'])?.actions?.[
-      'openVimblyPreview'
-    ];
-    await open?.(this.injector, vimblyPost);
+    await actionOf(this.slots, 'openVimblyPreview')?.(this.injector, vimblyPost);
   }
 
   /** Once in a run, and never the same announcement twice. */

@@ -1,5 +1,5 @@
 import { Component, computed, inject, Injector } from '@angular/core';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -16,8 +16,13 @@ interface Tool {
   button: string;
   /** Changes the club's website, which is for its administrators. */
   forAdmin?: boolean;
+  /** It can't be undone, and doesn't ask by itself. */
+  asks?: boolean;
   run?: () => Promise<unknown>;
 }
+
+type DeveloperTool =
+  'cleanJson' | 'lotteryData' | 'resetFeatureReel' | 'resetSiteMenu' | 'resetSiteSettings' | 'rewardsUserId';
 
 /** What developers need when they look into a club. The areas whose data it is do the work. */
 @Component({
@@ -82,7 +87,7 @@ export class DevPage {
         {
           label: 'dev.resetReel',
           button: 'dev.reset',
-          forAdmin: true,
+          ...{ forAdmin: true, asks: true },
           run: this.action('resetFeatureReel'),
         },
         {
@@ -91,7 +96,12 @@ export class DevPage {
           forAdmin: true,
           run: this.action('resetSiteSettings'),
         },
-        { label: 'dev.clearBlocked', button: 'dev.clear', run: () => this.book.clearBlockedUsers() },
+        {
+          label: 'dev.clearBlocked',
+          button: 'dev.clear',
+          asks: true,
+          run: () => this.book.clearBlockedUsers(),
+        },
       ]),
     },
     {
@@ -109,8 +119,7 @@ export class DevPage {
     },
   ];
 
-  protected readonly working = new Task(async ({ label, button, run }: Tool) => {
-    const asks = !['dev.getIt', 'dev.open'].includes(button);
+  protected readonly working = new Task(async ({ label, button, asks, run }: Tool) => {
     if (asks && !(await this.alerts.confirm(label, 'dev.noWayBack', button))) return;
     const result = await run?.();
     if (result === false) return;
@@ -121,8 +130,8 @@ export class DevPage {
     return tools.filter(({ run }) => run);
   }
 
-  private action(name: string): Tool['run'] {
-    const action = this.slots.find(({ actions }) => actions?.[name])?.actions?.[name];
+  private action(name: DeveloperTool): Tool['run'] {
+    const action = actionOf(this.slots, name);
     return action && (() => action(this.injector));
   }
 }

@@ -10,7 +10,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -36,9 +36,7 @@ export class MobileHeaderComponent {
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
   /** Opens the editor of the club's looks at its cover or its logo. */
-  private readonly design = inject(AREA_SLOTS).find(({ actions }) => actions?.['appDesign'])?.actions?.[
-    'appDesign'
-  ];
+  private readonly design = actionOf(inject(AREA_SLOTS), 'appDesign');
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input<CurrentUser>();

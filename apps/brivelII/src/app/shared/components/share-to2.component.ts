@@ -1,5 +1,5 @@
 import { Component, computed, inject, Injector, input } from '@angular/core';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { FilesService } from '@app/platform/data/files.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ShareService } from '@app/platform/data/share.service';
@@ -27,8 +27,8 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
   readonly canPostOnNewsfeed = input(false);
 
   protected readonly isNative = inject(PlatformService).isNative;
-  protected readonly newsfeed = this.action('shareToNewsfeed');
-  protected readonly chat = this.action('shareToChat');
+  protected readonly newsfeed = actionOf(this.slots, 'shareToNewsfeed');
+  protected readonly chat = actionOf(this.slots, 'shareToChat');
   private readonly file = computed(() => fileOf(this.dataUrl(), `${this.fileName()}.png`));
   protected readonly canShareFile = computed(
     () => this.isNative || !!navigator.canShare?.({ files: [this.file()] }),
@@ -56,10 +56,6 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
 
   protected async download(): Promise<void> {
     await this.files.save(this.file().name, this.file());
-  }
-
-  private action(name: string) {
-    return this.slots.find(({ actions }) => actions?.[name])?.actions?.[name];
   }
 }
 

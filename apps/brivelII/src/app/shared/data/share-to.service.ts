@@ -6,7 +6,7 @@ import {
   Injectable,
   Injector,
 } from '@angular/core';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { AppGroupStorage } from '@app/platform/data/app-group-storage';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -108,7 +108,7 @@ export class ShareToService {
     const canPostOnNewsfeed = postsNews(user, this.labels.list ?? [], this.clubs.getCurrentClub());
     const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, sheet);
     if (choice !== 'newsfeed') return;
-    const post = this.slots.find(({ actions }) => actions?.['shareToNewsfeed'])?.actions?.['shareToNewsfeed'];
-    await post?.(this.injector, { dataUrl, fileName } satisfies SharedItem);
+    const post = actionOf(this.slots, 'shareToNewsfeed');
+    await post?.(this.injector, { dataUrl, fileName });
   }
 }

@@ -1,6 +1,6 @@
 import { Component, computed, inject, Injector, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { AREA_SLOTS } from '@app/area-slots';
+import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
@@ -26,11 +26,13 @@ export class ShareReceivedPage extends ModalScreen<void> {
   protected readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly club = linkedSignal(computed(() => this.currentClub().club));
-  protected readonly destinations = [
-    { title: 'shareTo.newsfeed', action: 'shareToNewsfeed' },
-    { title: 'shareTo.chat', action: 'shareToChat' },
-  ].flatMap(({ title, action }) => {
-    const send = this.slots.find(({ actions }) => actions?.[action])?.actions?.[action];
+  protected readonly destinations = (
+    [
+      { title: 'shareTo.newsfeed', action: 'shareToNewsfeed' },
+      { title: 'shareTo.chat', action: 'shareToChat' },
+    ] as const
+  ).flatMap(({ title, action }) => {
+    const send = actionOf(this.slots, action);
     return send ? [{ title, send, isChecked: signal(false) }] : [];
   });
   protected readonly chosen = computed(() => this.destinations.filter(({ isChecked }) => isChecked()));

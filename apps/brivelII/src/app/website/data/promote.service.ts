@@ -1,13 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { calcBackgroundImage } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
+import { stateOf } from './featured';
 
 /** What the first page of the club's website features, and what members would like to see there. */
 @Injectable({ providedIn: 'root' })
@@ -16,7 +17,6 @@ export class PromoteService {
   private readonly toasts = inject(ToastService);
   private readonly labels = inject(ContactLabelService);
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   /** Stores a feature, or with the id -1 a new one. Fails with a `RequestError` when the server refuses. */
   async requestFeature(websiteFeature: WebsiteFeature): Promise<WebsiteFeature> {
@@ -43,6 +43,16 @@ export class PromoteService {
     return prepared;
   }
 
+  /** Leaves nothing on the first page. What was there stays among the expired ones. */
+  async clearReel(): Promise<void> {
+    const now = Date.now();
+    const shown = (await this.allFeatures()).filter((one) => ['live', 'default'].includes(stateOf(one)));
+    for (const one of shown) {
+      const activated = one.activated > -1 ? one.activated : one.requested;
+      await this.requestFeature({ ...one, defaultOrderIndex: -1, activated, expiry: now });
+    }
+  }
+
   private async withEvent(feature: WebsiteFeature, labels: ContactLabel[]): Promise<WebsiteFeature> {
     // What webmasters add from the preview has no type.
     const [, id] = /events\/event\/(\d+)$/.exec(feature.pageUrl) ?? [];
@@ -53,7 +63,7 @@ export class PromoteService {
       content.eventType === 'Fixture'
         ? labels.find(({ contactLabelId }) => contactLabelId === content.contactLabelIds[0])
         : undefined;
-    return { ...feature, content, overideImageUrl: this.utils.calcBackgroundImage(content, label) };
+    return { ...feature, content, overideImageUrl: calcBackgroundImage(content, label) };
   }
 }
 

@@ -65,11 +65,12 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     this.held.next(plainSettings(this.clubs.getCurrentClub()));
   }
 
-  async reset(): Promise<void> {
-    if (!(await this.alerts.confirm('website.settings.reset', 'website.settings.resetSure', 'website.reset')))
-      return;
+  /** Asks first. True once that was done. */
+  async reset(): Promise<boolean> {
+    const text = 'website.settings';
+    if (!(await this.alerts.confirm(`${text}.reset`, `${text}.resetSure`, 'website.reset'))) return false;
     const plain = plainSettings(this.clubs.getCurrentClub());
-    await this.change(() => plain);
+    return this.change(() => plain);
   }
 
   async saveSiteContent(sitesContent: ClubSitesData['sitesContent']): Promise<boolean> {

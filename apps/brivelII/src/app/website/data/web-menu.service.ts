@@ -110,11 +110,12 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return this.write(undefined, (menu) => ({ ...menu, lastPublishedTimestamp: Date.now() }));
   }
 
-  /** Asks first, then gives the club the menu that new sites begin with. */
-  async resetMenu(): Promise<void> {
-    if (!(await this.alerts.confirm('website.menu.reset', 'website.menu.resetSure', 'website.reset'))) return;
+  /** Asks first, then gives the club the menu that new sites begin with. True once that was done. */
+  async resetMenu(): Promise<boolean> {
+    if (!(await this.alerts.confirm('website.menu.reset', 'website.menu.resetSure', 'website.reset')))
+      return false;
     const club = this.clubs.getCurrentClub();
-    await this.turns.run(async () => {
+    return this.turns.run(async () => {
       const menu = await this.readDefault(club);
       if (!menu || !this.isCurrent(club)) return this.notSaved();
       const saved = { ...menu, editedTimestamp: Date.now(), club: club.club };
