@@ -1,5 +1,4 @@
 import { TestBed } from '@angular/core/testing';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -7,6 +6,7 @@ import { firstValueFrom } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { BackButtonService } from './back-button.service';
 import { AlertsService } from './platform/data/alerts.service';
+import { SheetsService } from './platform/data/sheets.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
 
 afterEach(() => document.body.replaceChildren());
@@ -25,7 +25,7 @@ it('undoes one thing a press, what lies on top first', async () => {
   const menu = { isOpen: async () => open.has('menu'), close: async () => (await closes('menu')(), true) };
   TestBed.configureTestingModule({
     providers: [
-      { provide: ActionSheetController, useValue: broken },
+      { provide: SheetsService, useValue: broken },
       { provide: AlertsService, useValue: { getTop: async () => undefined } },
       { provide: MenuController, useValue: menu },
       { provide: ModalController, useValue: overlay('modal') },
@@ -56,7 +56,7 @@ it('moves nothing beneath a modal that stays, or a question that wants an answer
   const close = vi.fn();
   TestBed.configureTestingModule({
     providers: [
-      { provide: ActionSheetController, useValue: none },
+      { provide: SheetsService, useValue: none },
       { provide: AlertsService, useValue: { getTop: async () => alert } },
       { provide: MenuController, useValue: { isOpen: async () => true, close } },
       {

@@ -1,18 +1,18 @@
 import { inject, Injectable } from '@angular/core';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { Platform } from '@ionic/angular/platform';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
 import { AlertsService } from './platform/data/alerts.service';
+import { SheetsService } from './platform/data/sheets.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
 import { turnBack } from './shared/data/way-out';
 
 /** Android's back button: a press undoes one thing, what lies on top first. */
 @Injectable({ providedIn: 'root' })
 export class BackButtonService {
-  private readonly actionSheets = inject(ActionSheetController);
+  private readonly actionSheets = inject(SheetsService);
   private readonly alerts = inject(AlertsService);
   private readonly home = inject(MobileHomeService);
   private readonly menu = inject(MenuController);

@@ -10,6 +10,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -28,7 +29,6 @@ import { BROADCAST_CHAT_ID } from '@common/wire/chats';
 import type { ClubRecord } from '@common/wire/session';
 import type { BotIntent } from '@common/wire/website';
 import type { ActionSheetButton } from '@ionic/angular';
-import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { gifSearch, newPoll } from '../chats.screens';
 import { ChatService } from './chat.service';
@@ -84,7 +84,7 @@ export class AttachmentSheetService {
   private readonly polls = inject(PollsService);
   private readonly popovers = inject(PopoverController);
   private readonly router = inject(Router);
-  private readonly sheets = inject(ActionSheetController);
+  private readonly sheets = inject(SheetsService);
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
 
@@ -94,11 +94,8 @@ export class AttachmentSheetService {
     // One way alone needs no question.
     if (!choices.length || (choices.length === 1 && !broadcast)) return fileInput.click();
     const shown = await this.sheets.create({
-      header: this.language.text(
-        broadcast && kind === 'Upload to Chat' ? 'attach.toBroadcast' : headings[kind],
-      ),
-      cssClass: 'chat-attachment-action-sheet',
-      buttons: [...choices, { text: this.language.text('Cancel'), role: 'cancel', cssClass: 'center' }],
+      header: broadcast && kind === 'Upload to Chat' ? 'attach.toBroadcast' : headings[kind],
+      buttons: [...choices, { text: 'Cancel', role: 'cancel' }],
     });
     await shown.present();
   }
@@ -235,9 +232,8 @@ export class AttachmentSheetService {
     const customise = wish.currentClub.clientSettings?.['customise'] as
       { clubDocuments?: boolean } | undefined;
     const choice = (text: string, icon: string, handler: () => unknown): Choice => ({
-      text: this.language.text(text),
+      text,
       icon,
-      cssClass: 'center',
       handler: () => void handler(),
     });
     return [

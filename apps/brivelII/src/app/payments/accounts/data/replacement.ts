@@ -5,21 +5,11 @@ export async function chooseReplacement(
   alerts: AlertsService,
   others: { id: number; label: string }[],
 ): Promise<number | undefined> {
-  const alert = await alerts.create({
-    header: 'manageClub.accounts.manage.remove',
-    message: others.length
-      ? 'manageClub.accounts.manage.replaceWith'
-      : 'manageClub.accounts.manage.removeLast',
-    inputs: others.map(({ id, label }, index) => ({
-      ...{ type: 'radio', label, value: id, checked: index === 0 },
-    })),
-    buttons: [
-      { text: 'Cancel', role: 'cancel' },
-      { text: 'manageClub.accounts.manage.removeNow', role: 'remove' },
-    ],
-  });
-  await alert.present();
-  const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-  if (role !== 'remove') return undefined;
-  return others.length ? data?.values : 0;
+  const text = 'manageClub.accounts.manage';
+  if (!others.length) {
+    const isSure = await alerts.confirm(`${text}.remove`, `${text}.removeLast`, `${text}.removeNow`);
+    return isSure ? 0 : undefined;
+  }
+  const list = others.map(({ id, label }, index) => ({ label, value: id, checked: index === 0 }));
+  return alerts.choose(`${text}.remove`, `${text}.replaceWith`, list, `${text}.removeNow`);
 }
