@@ -60,13 +60,17 @@ export function deadlinePassed(
   return until !== undefined && until < now;
 }
 
-/** Whether the free places are taken. Those that are sold are counted by their tickets. */
-export function isFull(
-  { responseOptions }: Pick<EventFixture, 'responseOptions'>,
-  invited: readonly Pick<EventUser, 'responseType'>[],
-): boolean {
+/**
+ * Places that cost nothing go by the answers, those that are sold by their tickets. Undefined for any number, and while
+ * the answers are not known.
+ */
+export function freePlacesLeft(
+  { responseOptions, eventUsersData }: Pick<EventFixture, 'responseOptions' | 'eventUsersData'>,
+  invited: readonly Pick<EventUser, 'responseType'>[] | undefined = eventUsersData?.data,
+): number | undefined {
   const spaces = responseOptions?.spaces ?? 0;
-  return spaces > 0 && invited.filter(({ responseType }) => responseType === 'Yes').length >= spaces;
+  if (spaces <= 0 || !invited) return undefined;
+  return Math.max(0, spaces - invited.filter(({ responseType }) => responseType === 'Yes').length);
 }
 
 /** A place at it costs something. */

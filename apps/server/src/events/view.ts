@@ -1,7 +1,7 @@
 import {
   deadlinePassed,
+  freePlacesLeft,
   isDrafted,
-  isFull,
   isLiveEvent,
   isSelected,
   managesEvent,
@@ -183,7 +183,7 @@ export class EventView {
     insist(!isSelected(place) || event.eventType !== 'Fixture', 'Already in the team. Please ask a manager.');
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
     const places = [...this.calendar.placesOf(event).values()];
-    insist(!isFull(event, places), 'Somebody was faster: all places are taken');
+    insist(freePlacesLeft(event, places) !== 0, 'Somebody was faster: all places are taken');
     const hasPaid = !!this.salesOf(event)?.paid.get(place.userAccountId);
     insist(!event.requiresPrepayment || hasPaid, 'A place has to be paid first');
   }

@@ -19,13 +19,12 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { deadlinePassed, isCancelled, isOver, isSelected } from '@common/events';
+import { deadlinePassed, freePlacesLeft, isCancelled, isOver, isSelected } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { freePlacesLeft } from '../data/attendance-counts';
 import { startOfToday } from '../data/club-day';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';

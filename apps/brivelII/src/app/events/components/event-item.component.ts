@@ -22,13 +22,20 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { answersUntil, deadlinePassed, isCancelled, isLiveEvent, isOver, isSelected } from '@common/events';
+import {
+  answersUntil,
+  deadlinePassed,
+  freePlacesLeft,
+  isCancelled,
+  isLiveEvent,
+  isOver,
+  isSelected,
+} from '@common/events';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { freePlacesLeft } from '../data/attendance-counts';
 import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';

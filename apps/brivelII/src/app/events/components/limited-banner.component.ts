@@ -1,9 +1,9 @@
 import { Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { freePlacesLeft } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { freePlacesLeft } from '../data/attendance-counts';
 
 /** How many free places are left, where there is only so much room. */
 @Component({

@@ -60,14 +60,6 @@ export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): n
   return places(summary.paidInvoices.filter(isKept)) + places(summary.owingInvoices.filter(isUnderWay));
 }
 
-/** Places that cost nothing go by the answers. Undefined for any number, and while the answers are not known. */
-export function freePlacesLeft({ responseOptions, eventUsersData }: EventFixture): number | undefined {
-  const spaces = responseOptions?.spaces ?? 0;
-  if (spaces <= 0 || !eventUsersData) return undefined;
-  const coming = eventUsersData.data.filter(({ responseType }) => responseType === 'Yes');
-  return Math.max(0, spaces - coming.length);
-}
-
 /** What a row of counts shows of an event, in its order. */
 export function shownCells(
   { eventType, requiresPrepayment }: Pick<EventFixture, 'eventType' | 'requiresPrepayment'>,

@@ -67,8 +67,6 @@ export class EventFeesService {
   readonly products = signal<Product[] | undefined>(undefined);
   readonly currentSeason = signal<ClubSeason | undefined>(undefined);
   readonly allClubSeasons = signal<ClubSeason[]>([]);
-  /** Who is charged next, when a link leads there and can't name them. */
-  pendingUserAccountIds: number[] = [];
   private seenHowTo = false;
 
   private readonly ticketHeights = new Map<number, BehaviorSubject<number>>();
@@ -79,7 +77,6 @@ export class EventFeesService {
       this.products.set(undefined);
       this.currentSeason.set(undefined);
       this.allClubSeasons.set([]);
-      this.pendingUserAccountIds = [];
     });
   }
 
@@ -288,8 +285,6 @@ export class EventFeesService {
     const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
     const season = await this.cps.getCurrentClubSeason();
     if (!event || !season || !(await this.cps.getCurrentClubSeasonProducts())) return;
-    const pending = this.pendingUserAccountIds;
-    this.pendingUserAccountIds = [];
     const possibleProducts = await this.possible(event, productId);
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
     if (!possibleProducts.length && event.stripeProductIds?.length) {
@@ -303,7 +298,7 @@ export class EventFeesService {
         eventFixtureId,
         clubSeasonId: season.clubSeasonId,
         possibleProducts,
-        targetUserAccountIds: people ?? pending,
+        targetUserAccountIds: people ?? [],
       },
       panel,
     );

@@ -35,7 +35,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
-import { isSelected, startOf } from '@common/events';
+import { calcBackgroundImage, isSelected, startOf } from '@common/events';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
@@ -60,7 +60,6 @@ import { MatchStatsListComponent } from '../components/match-stats-list.componen
 import { RewardsAdvertComponent } from '../components/rewards-advert.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFeesService } from '../data/event-fees.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
@@ -104,7 +103,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly actions = inject(OpenEventActionsService);
   private readonly events = inject(EventFixtureService);
   private readonly competitions = inject(CompetitionsService);
-  private readonly utils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
   private readonly leagues = inject(PlayCricketService);
   private readonly forecasts = inject(EventWeatherService);
@@ -335,7 +333,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const shown = event();
     if (!shown) return;
     const [teams, club] = [eventContactLabels(), this.view.currentClub()];
-    const picture = this.utils.calcBackgroundImage(shown, teams.length === 1 ? teams[0] : undefined, club);
+    const picture = calcBackgroundImage(shown, teams.length === 1 ? teams[0] : undefined, club);
     const team = selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
     const isShown = !!shown.publishOptions?.teamsheetVisible;
     await this.publishEvents.loadPublishEvent({

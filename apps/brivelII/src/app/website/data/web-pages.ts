@@ -1,10 +1,10 @@
 import { inject } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { calcBackgroundImage, calcEvContactLabels } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -31,7 +31,6 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private readonly readers = inject(RoPublishService);
   private readonly records = inject(SitesPagesService);
   private readonly settings = inject(SiteSettingsService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   private readonly moved = new Set<string>();
   /** The club of whose beginning not all could be stored. */
@@ -166,7 +165,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     // Only the report of an event that there is may be made by its address.
     if (!about) return false;
     const all = await firstKnown(this.labels.allContactLabels);
-    const teams = labels.length ? labels : this.utils.calcEvContactLabels(about, all);
+    const teams = labels.length ? labels : calcEvContactLabels(about, all);
     const isMatch = about.eventType === 'Fixture';
     const name = [isMatch ? teams[0]?.name : '', about.title].filter(Boolean).join(' ');
     return this.savePage({
@@ -175,7 +174,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       pageName: name,
       title: name,
       template: 'News article',
-      bannerImageUrl: this.utils.calcBackgroundImage(about, isMatch ? teams[0] : undefined) ?? '',
+      bannerImageUrl: calcBackgroundImage(about, isMatch ? teams[0] : undefined) ?? '',
       data: {
         tags: [fixedTag('News'), fixedTag(isMatch ? 'Match Report' : 'Article'), ...teams.map(teamTag)],
         eventFixtureId: about.eventFixtureId,

@@ -1,5 +1,4 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -8,6 +7,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { calcBackgroundImage } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -31,7 +31,6 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   private readonly promotes = inject(PromoteService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   readonly event = input<EventFixture>();
   readonly eventContactlabels = input<ContactLabel[]>();
@@ -56,7 +55,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
     const [event, page] = [this.event(), this.page()];
     if (event) {
       const pageUrl = `/events/event/${event.eventFixtureId}`;
-      const overideImageUrl = this.utils.calcBackgroundImage(event, this.team());
+      const overideImageUrl = calcBackgroundImage(event, this.team());
       return { contentType: 'EventFixture' as const, pageUrl, imageUrl: '', overideImageUrl };
     }
     const isReport = page?.data.tags?.some(({ tagTitle }) => tagTitle === 'Match Report');

@@ -1,10 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { markupNodes } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { isCancelled, startOf } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled, startOf } from '@common/events';
 import { hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { ContactLabel, TeamSiteData } from '@common/wire/contacts';
 import type { EventFixture, EventType } from '@common/wire/events';
@@ -58,7 +57,6 @@ export class SiteCalendarService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(SiteLanguageService);
   private readonly texts = inject(GeneralUtilsService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   /** The events of a page's calendar, from a quarter of a year back to most of a year ahead. */
   calendarData(
@@ -104,9 +102,9 @@ export class SiteCalendarService {
       : all.filter(({ contactLabelIds }) => !contactLabelIds.some((id) => hidden.has(id)));
     const today = +this.dates.getLocal().startOf('day');
     const named = shown.map((event) => {
-      const teams = this.utils.calcEvContactLabels(event, labels);
+      const teams = calcEvContactLabels(event, labels);
       const team = this.texts.getTeamsSentence(teams, event.eventType) || this.language.word('Everyone');
-      return { event, team, sportCodeId: this.utils.calcSportCode(club, teams) };
+      return { event, team, sportCodeId: calcSportCode(club, teams) };
     });
     return {
       entries: named.map(({ event, team, sportCodeId }) => this.entry(event, team, sportCodeId, club)),

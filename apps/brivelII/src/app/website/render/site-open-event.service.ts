@@ -7,7 +7,7 @@ import { reportUrl } from '@app/events/data/event-report.service';
 import { byMinute } from '@app/events/data/match-statistics';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { isSelected, startOf } from '@common/events';
+import { calcBackgroundImage, calcEvContactLabels, calcSportCode, isSelected, startOf } from '@common/events';
 import { fullName } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -56,7 +56,7 @@ export class SiteOpenEventService {
     if (!event) throw new Error('website.reason.noEvent');
     if (!isPublicEvent(event)) return undefined;
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
-    const teams = this.utils.calcEvContactLabels(event, labels);
+    const teams = calcEvContactLabels(event, labels);
     const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];
     const scorers = byMinute(event.statistics ?? []).flatMap(({ event: kind, userAccountId }) =>
       ['goal', 'penalty'].includes(kind?.keyName ?? '') && userAccountId ? [userAccountId] : [],
@@ -70,7 +70,7 @@ export class SiteOpenEventService {
     return {
       event,
       teams,
-      sportCodeId: this.utils.calcSportCode(club, teams),
+      sportCodeId: calcSportCode(club, teams),
       teamBG: this.background(event, teams, club),
       mapUrl: this.map(event, club),
       competition: await this.competition(event),
@@ -99,7 +99,7 @@ export class SiteOpenEventService {
   }
 
   private background(event: EventFixture, teams: ContactLabel[], club: ClubRecord): string | undefined {
-    const picture = this.utils.calcBackgroundImage(event, teams.length === 1 ? teams[0] : undefined, club);
+    const picture = calcBackgroundImage(event, teams.length === 1 ? teams[0] : undefined, club);
     return picture === club.bannerImage ? undefined : picture;
   }
 

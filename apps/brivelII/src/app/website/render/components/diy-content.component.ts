@@ -1,6 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -8,6 +7,7 @@ import { EmailService } from '@app/shared/data/email.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
+import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { refusedToBeNamed } from '@common/members';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
@@ -79,7 +79,6 @@ export class DIYContentComponent extends SitePageComponent {
   private readonly labels = inject(ContactLabelService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly members = inject(DrawnMembersService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   private recaptchKey = '';
   protected readonly templateData = signal<PageLayout | undefined>(undefined);
@@ -173,13 +172,10 @@ export class DIYContentComponent extends SitePageComponent {
   private async findEvent(eventFixtureId: number): Promise<void> {
     const event = await this.events.getEventFixture(eventFixtureId);
     if (!event) return;
-    const teams = this.utils.calcEvContactLabels(
-      event,
-      await loaded(this.labels.allContactLabels, 'The teams'),
-    );
+    const teams = calcEvContactLabels(event, await loaded(this.labels.allContactLabels, 'The teams'));
     this.event.set(event);
     this.team.set(teams[0]?.name ?? '');
-    this.sportCodeId.set(this.utils.calcSportCode(this.club(), teams));
+    this.sportCodeId.set(calcSportCode(this.club(), teams));
   }
 
   private authorId(): number {

@@ -1,6 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -103,7 +103,6 @@ export class HomeEventsComponent extends SitePartComponent {
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
   private readonly pages = inject(WebPagesService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   private readonly home = signal<SitePage | undefined>(undefined);
   protected readonly sections = signal<Section[]>([]);
@@ -136,9 +135,9 @@ export class HomeEventsComponent extends SitePartComponent {
     const ids = [...new Set(teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)))];
     const { fixtures, results } = await this.events.matches(ids, 12);
     return (this.isUpcoming() ? fixtures : results).slice(0, SHOWN).map((event) => {
-      const teams = this.utils.calcEvContactLabels(event, labels);
+      const teams = calcEvContactLabels(event, labels);
       const team = teams.find(({ contactLabelId }) => ids.includes(contactLabelId)) ?? teams[0];
-      const sportCodeId = this.utils.calcSportCode(this.currentClub(), teams);
+      const sportCodeId = calcSportCode(this.currentClub(), teams);
       return { event, team: team?.name ?? '', sportCodeId };
     });
   }

@@ -1,9 +1,8 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
-import { isCancelled } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -85,7 +84,6 @@ export class LiveGamesComponent extends SitePageComponent {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(SiteLanguageService);
   private readonly scores = inject(SimpleScoreService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   readonly bodyClass = 'live-games-page';
   protected readonly header = include('home-header');
@@ -124,10 +122,10 @@ export class LiveGamesComponent extends SitePageComponent {
   }
 
   private show(game: EventFixture) {
-    const teams = this.utils.calcEvContactLabels(game, this.all);
+    const teams = calcEvContactLabels(game, this.all);
     const ours = teams[0]?.name ?? this.club().title;
     const [home, away] = game.homeFixture === 'Away' ? [game.opponent, ours] : [ours, game.opponent];
-    const sport = this.utils.calcSportCode(this.club(), teams);
+    const sport = calcSportCode(this.club(), teams);
     const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, sport, side) : '');
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
     const word = this.language.word.bind(this.language);

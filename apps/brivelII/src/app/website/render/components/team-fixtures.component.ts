@@ -1,6 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { calcEvContactLabels, calcSportCode } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { loaded } from '../loaded';
@@ -55,7 +55,6 @@ export class TeamFixturesComponent extends SitePartComponent {
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
   private readonly teams = inject(SiteTeamsService);
-  private readonly utils = inject(EventFixtureUtilsService);
 
   protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
   protected readonly matches = signal<Matches>({ fixtures: [], results: [] });
@@ -71,7 +70,7 @@ export class TeamFixturesComponent extends SitePartComponent {
   protected readonly opens = computed(() => hasEventPages(this.currentClub()));
   protected readonly sport = computed(() => {
     const team = this.contactLabel();
-    return this.utils.calcSportCode(this.currentClub(), team && [team]);
+    return calcSportCode(this.currentClub(), team && [team]);
   });
   protected readonly calendar = computed(() => {
     const { contactLabelId = 0, sitesData } = this.contactLabel() ?? {};
@@ -91,6 +90,6 @@ export class TeamFixturesComponent extends SitePartComponent {
 
   /** Matches of a former season belong to a team of that season. */
   protected nameOf(event: EventFixture): string {
-    return this.utils.calcEvContactLabels(event, this.all)[0]?.name ?? this.contactLabel()?.name ?? '';
+    return calcEvContactLabels(event, this.all)[0]?.name ?? this.contactLabel()?.name ?? '';
   }
 }
