@@ -54,6 +54,8 @@ export const siteFilePaths = (world: World): Paths => ({
 function isOpen(session: Session, site: Site, file: string): boolean {
   const [, name = ''] = /^(.*?)(-saved[^/]*)?\.json$/.exec(file) ?? [];
   if (`${name}.json` === PICTURES) return mayBringFiles(session);
+  // It lists who has bought something, for the club's own pages.
+  if (name === 'leaderboard') return readerOf(session).isMember;
   const pages = [...site.pages.values()].filter(({ data }) => name && data.srcUrl === name);
   if (!pages.length) return !/_template_/.test(name) || isWriter(session, `${name}.json`);
   const reader = readerOf(session);

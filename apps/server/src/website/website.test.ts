@@ -162,6 +162,7 @@ it('shows each page, its text and its record to whom it is for', async () => {
   }
   expect(await get(`/brivel/websites/${dravoVoucherId}/menu.json`)).toBe(200);
   expect(await get(`/brivel/websites/${dravoVoucherId}/site-images.json`)).toBe(404);
+  expect(await get(`/brivel/websites/${dravoVoucherId}/leaderboard.json`)).toBe(404);
 
   // It bears the name of who wrote it, and can't take the place of another file.
   const { userAccountId } = world.personNamed(coach);
