@@ -23,7 +23,7 @@ const note =
 function start(answer: string | Error, proof?: object) {
   vi.useFakeTimers();
   const login = vi.fn();
-  const account = { logout: note('logout'), login, justRegistered: {} };
+  const account = { logout: note('logout'), login, justRegistered: {}, getCurrentUser: () => ({}) };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
