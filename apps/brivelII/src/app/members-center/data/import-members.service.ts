@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
@@ -20,6 +21,7 @@ export class ImportMembersService {
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly playCricket = inject(PlayCricketPlayersService);
+  private readonly toasts = inject(ToastService);
 
   /** True when somebody came into the club. */
   async importContacts(): Promise<boolean> {
@@ -64,7 +66,20 @@ export class ImportMembersService {
   private async chooseSheet(memNumbers: boolean): Promise<Sheet | undefined> {
     const sheets = await this.modals.open(importFile, { memNumbers }, { cssClass: 'importStep1' });
     if (!sheets || sheets.length < 2) return sheets?.[0];
-    const list = sheets.map((value) => ({ label: value.name, value }));
-    return this.alerts.choose('importFile.sheets', 'importFile.sheetsText', list, 'contactsImport.continue');
+    const alert = await this.alerts.create({
+      header: 'importFile.sheets',
+      message: 'importFile.sheetsText',
+      inputs: sheets.map(({ name }, value) => ({ type: 'radio', label: name, value })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'contactsImport.continue', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    if (role !== 'ok') return undefined;
+    const sheet = sheets[data?.values ?? -1];
+    if (!sheet) void this.toasts.presentToast('importFile.cancelled', 'importFile.noSheet');
+    return sheet;
   }
 }
