@@ -60,7 +60,7 @@ it('counts what is new in each club, and follows what is read here and elsewhere
   const { world, store } = device;
   await service.deleteNot(elsewhere!);
   const again = await open(await signIn('Noor Haddad', { world, store }));
-  expect(again.rows()).toHaveLength(own.length);
+  expect(again.rows()).toHaveLength(own.length - 1);
   expect(again.unread()).toBe(before - 2);
 });
 
