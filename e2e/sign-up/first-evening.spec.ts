@@ -22,7 +22,6 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   browser,
 }) => {
   test.slow();
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();
   await page.getByLabel('E-mail').fill('marta.lopez@mail.example');

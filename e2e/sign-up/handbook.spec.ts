@@ -6,7 +6,6 @@ test('a visitor gets the handbook for an address, also after a failure', async (
   server,
   announced,
 }) => {
-  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.goto('/bweb/handbook');
   const download = page.getByRole('button', { name: 'Download' });
   await page.getByLabel('Email Address').fill('zoe@club.example');

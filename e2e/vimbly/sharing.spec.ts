@@ -51,7 +51,6 @@ test('shares a picture of the result from the match’s page', async ({ page, se
   await preview.getByRole('textbox').fill('@otters');
   await preview.getByRole('button', { name: 'Done' }).click();
   if (isMobile) {
-    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
     await preview.getByRole('button', { name: 'Share', exact: true }).click();
     await expect.poll(() => page.evaluate('shared[0]')).toMatch(/^image\/png \d{5,}/);
   } else {
