@@ -21,12 +21,13 @@ test('a visitor gets the handbook for an address, also after a failure', async (
   await expect(page.locator('ion-loading')).toHaveCount(0);
   await expect(page.getByLabel('Club/Team Name')).toHaveValue('Oxley & Sons');
 
-  const handbook = context.waitForEvent('page');
+  // Not every browser shows it in the window that opens: some save it.
+  const handbook = context.waitForEvent('request', (request) => /BrivelHandbook\.pdf/.test(request.url()));
   await download.click();
   await expect(page.getByRole('heading', { name: 'Thank you for downloading...' })).toBeVisible();
   const letter = server.world.outbox.letters.at(-1);
   expect([letter?.to, letter?.text]).toEqual(['zoe@club.example', expect.stringContaining('Zoé Łuczak')]);
-  await expect(await handbook).toHaveURL(/BrivelHandbook\.pdf/);
+  await handbook;
 
   await page.getByRole('button', { name: 'EMAIL TO A FRIEND' }).first().click();
   await expect(page.getByText('Link copied to clipboard')).toBeVisible();

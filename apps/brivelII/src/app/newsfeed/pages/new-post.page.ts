@@ -8,9 +8,9 @@ import { UploadPreviewComponent } from '@app/shared/components/upload-progress.c
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { pictureFile } from '@app/shared/data/files/file-handling.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -127,7 +127,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
     }
   `,
 })
-export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDestroy {
+export class NewPostComponent extends FormScreen<void> implements OnInit, OnDestroy {
   private readonly account = inject(UserAccountService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly picker = inject(AttachmentPickerService);
@@ -162,6 +162,9 @@ export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDes
   );
   /** About something given: it leaves the draft of another post alone. */
   private isApart = false;
+  /** A draft waits for its writer. */
+  protected readonly hasChanges = () =>
+    this.isApart && !this.posting.running() && this.caption().trim() !== (this.prefilledText() ?? '').trim();
   private isPosted = false;
   private isLeft = false;
 
