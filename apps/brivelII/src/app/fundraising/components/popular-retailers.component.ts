@@ -13,7 +13,7 @@ import { RetailerTilesComponent } from './retailer-tiles.component';
   template: `
     <app-modal-head
       [title]="'rewards.popular' | translate"
-      [hasBack]="!inOverlay"
+      [hasBack]="inOverlay ? undefined : true"
       (back)="backEvent.emit()"
     />
     <ion-content>

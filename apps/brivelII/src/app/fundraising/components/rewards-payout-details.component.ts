@@ -17,7 +17,7 @@ const LARGE = 100;
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   template: `
     @let month = payMonth();
-    <app-modal-head [title]="month.month" [hasBack]="!inOverlay" (back)="back.emit()" />
+    <app-modal-head [title]="month.month" [hasBack]="inOverlay ? undefined : true" (back)="back.emit()" />
     <ion-content>
       @switch (payOutStatus()) {
         @case ('pending') {

@@ -30,7 +30,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
   template: `
     <app-modal-head
       [title]="'rewardsAdmin.users.' + segment() | translate"
-      [hasBack]="!inOverlay"
+      [hasBack]="inOverlay ? undefined : true"
       (back)="backEvent.emit()"
     >
       @if (!isMobile) {

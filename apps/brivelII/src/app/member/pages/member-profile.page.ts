@@ -155,9 +155,12 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     this.tell();
   }
 
+  protected override leftWith(): Contact | undefined {
+    return this.inModal() ? this.member() : undefined;
+  }
+
   protected async leave(): Promise<void> {
     if (this.isMC()) this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
-    if (this.inModal()) return this.close(this.member());
     this.tell();
     if (await this.stack?.canGoBack()) await this.stack?.pop();
   }

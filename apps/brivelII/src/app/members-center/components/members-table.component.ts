@@ -295,11 +295,7 @@ export class MembersTableComponent implements OnInit {
       .map((part) => markup`<p>${text(part)}</p>`)
       .reduce((all, part) => markup`${all}${part}`);
     const ways = { show: this.searchHelp() ? undefined : 'paymentCentre.search.showHelp', cancel: 'Ok' };
-    const shows = await this.alerts.ask(
-      'manageClub.membersCenter.usefulSearches',
-      markup`<div class="innerWrap">${message}</div>`,
-      ways,
-    );
+    const shows = await this.alerts.ask('manageClub.membersCenter.usefulSearches', message, ways);
     if (!shows) return;
     this.table.setTags([]);
     this.table.typed.set('');

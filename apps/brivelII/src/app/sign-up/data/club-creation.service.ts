@@ -391,7 +391,6 @@ export class ClubCreation {
     let read: PhoneValue | undefined;
     const alert = await this.alerts.create({
       header: 'signUp.sms.yourNumber',
-      cssClass: 'confirmation-popup grow',
       backdropDismiss: false,
       inputs: [{ name: 'number', type: 'tel', value: before, attributes: { autocomplete: 'tel' } }],
       buttons: [

@@ -35,7 +35,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
   template: `
     <app-modal-head
       [title]="'manageClub.accounts.setupStripe.heading' | translate"
-      [hasBack]="!inOverlay"
+      [hasBack]="inOverlay ? undefined : true"
       (back)="end(false)"
     />
     <ion-content>
