@@ -78,7 +78,8 @@ test('buttons say how much is new, and dialogs what they are for', async ({ page
     page.getByRole('button', { name: /^Your profile and menu, \d+ payments? due$/ }),
   ).toBeVisible();
   await page.goto('/app/events');
-  await page.getByRole('button', { name: 'Filter', exact: true }).press('Enter');
+  // In a wide window the month beside the list has one of its own.
+  await page.getByRole('button', { name: 'Filter', exact: true }).first().press('Enter');
   await expect(page.getByRole('dialog', { name: 'Filter', exact: true })).toBeVisible();
 });
 
