@@ -9,8 +9,6 @@ test('shows pictures at once on a second visit, without a network too, until the
 }) => {
   // The newsfeed shows pictures of outside accounts, of which the device keeps no copy.
   announced.push(/ERR_FAILED/);
-  // What home asks for while the person logs out may come too late.
-  announced.push(/404/);
   const fetched: string[] = [];
   page.on('request', (request) => fetched.push(request.url()));
   const crest = page.locator('.band .crest img').first();
