@@ -243,8 +243,9 @@ function watchPage(club: string) {
     for (const { duration } of list.getEntries()) window.longest = Math.max(window.longest, duration);
   }).observe({ type: 'longtask' });
   setInterval(() => {
-    const there = document.querySelector('ion-tab-button') && document.body.innerText.includes(club);
-    if (there && !document.querySelector('ion-skeleton-text')) window.usable ??= performance.now();
+    if (!document.querySelector('ion-tab-button') || document.querySelector('ion-skeleton-text')) return;
+    // Last, as the whole page is laid out for it.
+    if (document.body.innerText.includes(club)) window.usable ??= performance.now();
   }, 10);
 }
 
@@ -264,6 +265,8 @@ async function firstDownload(context: BrowserContext): Promise<number> {
   const size = await page.evaluate(() =>
     [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')]
       .map((entry) => entry as PerformanceResourceTiming)
+      // What is fetched first, and then imported from the browser's cache, stands there twice.
+      .filter(({ transferSize }) => transferSize)
       .filter(({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name))
       .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0),
   );

@@ -20,6 +20,8 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
     performance
       .getEntriesByType('resource')
       .map((entry) => entry as PerformanceResourceTiming)
+      // Without those of the other tabs, which are only fetched meanwhile.
+      .filter(({ transferSize, initiatorType }) => transferSize && initiatorType !== 'fetch')
       .filter(({ name, startTime }) => startTime < window.usable && name.endsWith('.js'))
       .map(({ encodedBodySize }) => encodedBodySize / 1000),
   );

@@ -3,6 +3,7 @@ import type { Frame } from '@common/wire/wire';
 import type { IncomingMessage, Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Answering } from './answering';
+import { isMeant } from './sign-up/accounts';
 import type { World } from './world';
 
 /** An open websocket. */
@@ -57,12 +58,13 @@ export class Connections {
         broadcastData: { ...(data as object), originUuid },
       };
       const text = JSON.stringify(frame);
-      const isMeant = ({ userId, qrId: shown }: Connection) => {
+      const hears = ({ userId, qrId: shown }: Connection) => {
         if (qrId) return shown === qrId;
         const member = world.membership(club, userId);
-        return !!userId && (userIds ? userIds.includes(userId) : !!member && !member.waiting);
+        if (!userId || (member && !isMeant(world, member))) return false;
+        return userIds ? userIds.includes(userId) : !!member && !member.waiting;
       };
-      const meant = [...this.open].filter((connection) => connection !== except && isMeant(connection));
+      const meant = [...this.open].filter((connection) => connection !== except && hears(connection));
       for (const connection of meant) {
         connection.socket.send(text);
         if (qrId) connection.qrId = '';

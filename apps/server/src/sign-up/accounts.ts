@@ -1,7 +1,7 @@
 import type { CodeProof, UserCheck } from '@common/wire/sign-up';
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { Paths } from '../handlers';
-import { type Account, areaState, type World } from '../world';
+import { type Account, areaState, type Member, type World } from '../world';
 
 /** Only a few accounts have a password. */
 const passwordsOf = areaState(() => new Map<number, { salt: Buffer; hash: Buffer }>());
@@ -114,13 +114,16 @@ export function isProven(
 }
 
 /**
- * Somebody gave these as their address and number, and never showed that they read there. What a club enters by them is for
- * who does.
+ * Whether a place in a club is for who is in this account: a club that knows somebody by an address or number means who
+ * reads there, and anybody may give one as theirs.
  */
-export const isClaimed = (world: World, account: Account): boolean => {
-  const ways = waysInto(account);
-  return account.registered !== -1 && ways.length > 0 && !ways.some((way) => isProven(world, account, way));
-};
+export function isMeant(world: World, { userAccountId, entered }: Member): boolean {
+  const account = world.accounts.get(userAccountId);
+  const asked = entered ? waysInto(entered) : [];
+  if (!account || !asked.length) return true;
+  const own = waysInto(account);
+  return asked.some((way) => own.includes(way) && isProven(world, account, way));
+}
 
 /**
  * Where the code goes that lets somebody in by an address or number of the account: to what its owner has proven, if

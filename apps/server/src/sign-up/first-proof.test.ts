@@ -104,6 +104,21 @@ it.each([
   vi.useRealTimers();
 });
 
+it('opens a club only to who reads at the number that it invited', async () => {
+  const { world, send } = setUp();
+  const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
+  const { userAccountId } = account;
+  world.join('saltmarsh', userAccountId, { entered: { ...account, email: '' } });
+  const open = () => new Session(world, userAccountId, 'saltmarsh').member;
+  expect(open).toThrow('to which it invited you');
+
+  expect(send(number).to).toBe(email);
+  const { text } = world.outbox.letters.filter(({ to }) => to === number).at(-1)!;
+  const [, secret = ''] = /confirm\/([\w-]+)/.exec(text) ?? [];
+  await signInHandlers.confirmSignIn!({ secret }, new Session(world, userAccountId, ''));
+  expect(open()).toBeTruthy();
+});
+
 it('signs nobody out who proves a number of their own while they are signed in', () => {
   const { world, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
