@@ -85,7 +85,16 @@ export async function signIn(name: string, { world = new World(), store }: Optio
     uuid: 'this device',
     persistedQueue: new BehaviorSubject([]),
     refusals: new Subject<string>(),
-    request: async (method: string, fields: object, { club: named, uuid }: RequestOptions = {}) => {
+    request: (method: string, fields: object, options: RequestOptions = {}) => {
+      const answer = connection.ask(method, fields, options);
+      const { timeLimit } = options;
+      if (!timeLimit) return answer;
+      const late = new Promise<never>((_, fail) => {
+        setTimeout(() => fail(new RequestError('No answer', 'late')), timeLimit);
+      });
+      return Promise.race([answer, late]);
+    },
+    ask: async (method: string, fields: object, { club: named, uuid }: RequestOptions): Promise<unknown> => {
       const { club: current } = clubs.getCurrentClub();
       const code = named ?? current;
       const envelope = { club: code, ...fields, method, metadata: { uuid: uuid ?? crypto.randomUUID() } };

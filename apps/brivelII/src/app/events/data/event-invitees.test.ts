@@ -74,6 +74,18 @@ it('shows answers that a closed app left waiting, and asks what became of them',
   expect(shown(id).eventUsersData?.data.length).toBeGreaterThan(5);
 });
 
+it('offers those whom the device knows when nobody can be asked who is invited', async () => {
+  const { device, service, next, shown } = await open('Noor Haddad');
+  const [id, other] = [next(/./), next(/./, 'Training')];
+  await service.getInviteData(id);
+  device.setOnline(false);
+  const known = service.invitedTo(id);
+  const unknown = service.invitedTo(other);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await known).toEqual(shown(id).eventUsersData?.data);
+  expect(await unknown).toEqual([]);
+});
+
 it('names on whose other teams a player is that day, as text', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);

@@ -23,6 +23,9 @@ import { fillUsers, putUser, withInvited, withInvoices } from './invited';
 /** The invited people of an event are asked for again after this time, and its invoices after the other. */
 const INVITED_HOLD = 3000;
 const INVOICES_HOLD = 60_000;
+/** Who chooses among the invited waits so long for the server, and less where the device knows some. */
+const INVITED_PATIENCE = 5000;
+const INVITED_SOON = 1500;
 /** Cards that ask for their people one by one are answered together. */
 const BURST = 500;
 
@@ -75,9 +78,25 @@ export abstract class EventInvitees extends EventSync {
     }, BURST);
   }
 
+  /** For a choice among them: without an answer in time those whom the device knows. */
+  async invitedTo(eventFixtureId: number): Promise<EventUser[]> {
+    const known = this.known(eventFixtureId)?.eventUsersData?.data;
+    try {
+      const timeLimit = known ? INVITED_SOON : INVITED_PATIENCE;
+      const lists = await this.getEventFixturesUsers([eventFixtureId], { timeLimit });
+      return lists.get(eventFixtureId) ?? [];
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return known ?? [];
+    }
+  }
+
   /** By the event. Fails when the server can't say. */
-  async getEventFixturesUsers(eventFixtureIds: number[]): Promise<Map<number, EventUser[]>> {
-    const { eventUsersMap } = await this.wss.request('eventFixturesUsers', { eventFixtureIds });
+  async getEventFixturesUsers(
+    eventFixtureIds: number[],
+    options?: RequestOptions,
+  ): Promise<Map<number, EventUser[]>> {
+    const { eventUsersMap } = await this.wss.request('eventFixturesUsers', { eventFixtureIds }, options);
     const lists = new Map(eventFixtureIds.map((id) => [id, eventUsersMap[id] ?? []]));
     await this.keepUsers([...lists]);
     return lists;

@@ -101,8 +101,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
 
   /** One of those who played, or else of all who were invited. */
   private async fine(event: EventFixture): Promise<void> {
-    const lists = await this.events.getEventFixturesUsers([event.eventFixtureId]);
-    const invited = lists.get(event.eventFixtureId) ?? [];
+    const invited = await this.events.invitedTo(event.eventFixtureId);
     const played = invited.filter(isSelected);
     const members = (played.length ? played : invited).flatMap(
       ({ userAccountId }) => this.book.getContactSync(userAccountId) ?? [],

@@ -192,8 +192,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   }
 
   private async invitedTo(eventFixtureId: number) {
-    const all = (await this.events.getEventFixturesUsers([eventFixtureId])).get(eventFixtureId) ?? [];
-    return all.flatMap((user) => {
+    return (await this.events.invitedTo(eventFixtureId)).flatMap((user) => {
       const contact = this.book.getContactSync(user.userAccountId, true);
       return contact ? { ...user, contact } : [];
     });

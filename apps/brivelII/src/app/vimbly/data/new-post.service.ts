@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { RequestError } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
 import { isDeletedMember, isLive } from '@common/members';
@@ -281,11 +280,7 @@ export class NewPostService {
   /** Who plays, as far as that is known. */
   private async picked({ eventFixtureId }: EventFixture): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
-    const invited = await this.events.getEventFixturesUsers([eventFixtureId]).catch((error: unknown) => {
-      if (error instanceof RequestError) return new Map<number, never[]>();
-      throw error;
-    });
-    const all = invited.get(eventFixtureId) ?? [];
+    const all = await this.events.invitedTo(eventFixtureId);
     await this.membersKnown();
     const isPicked = all.some(isSelected) ? isSelected : isDrafted;
     return all.filter(isPicked).flatMap((invited) => {

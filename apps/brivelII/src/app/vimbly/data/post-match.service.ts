@@ -6,6 +6,9 @@ import type { EventFixture } from '@common/wire/events';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { sectionOf } from './sections';
 
+/** Milliseconds that a post waits for a match which the device doesn't know. */
+const PATIENCE = 5000;
+
 /** The match of the calendar that a post tells about. */
 @Injectable({ providedIn: 'root' })
 export class PostMatchService {
@@ -15,7 +18,8 @@ export class PostMatchService {
   async match(post: Pick<VimblyPost, 'sections'>): Promise<EventFixture | undefined> {
     const { eventFixture, eventFixtureId = -1 } = sectionOf(post, 'EventInfo')?.data ?? {};
     if (eventFixture || eventFixtureId < 1) return eventFixture;
-    return (await firstKnown(this.events.getEvent(eventFixtureId))) || undefined;
+    const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
+    return (await Promise.race([firstKnown(this.events.getEvent(eventFixtureId)), late])) || undefined;
   }
 
   /** The address of its public page, which is brought online. Nothing while its managers still plan it. */

@@ -1,15 +1,16 @@
-import { type CdkDragDrop, CdkDropList, moveItemInArray } from '@angular/cdk/drag-drop';
-import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
-import '@app/shared/icons';
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
 import { hasScore } from '@common/scores';
 import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DesignDetailsComponent } from '../components/design-details.component';
 import { FirstHeaderComponent } from '../components/first-header.component';
 import { NameFormatComponent } from '../components/name-format.component';
-import { SortedRowComponent } from '../components/sorted-row.component';
+import { SelectedTeamComponent } from '../components/selected-team.component';
 import { TemplateDesignComponent } from '../components/template-design.component';
 import { EventModificationsService } from '../data/event-modifications.service';
 import { FirstTemplateScreen } from '../data/first-template-screen';
@@ -37,11 +38,10 @@ const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchT
   selector: 'app-vimbly-team-sheet-templates',
   imports: [
     ionic,
-    CdkDropList,
     DesignDetailsComponent,
     FirstHeaderComponent,
     NameFormatComponent,
-    SortedRowComponent,
+    SelectedTeamComponent,
     TemplateDesignComponent,
     TranslatePipe,
   ],
@@ -50,11 +50,15 @@ const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchT
 })
 export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> implements OnInit {
   private readonly pages = inject(PostMatchService);
+  private readonly labels = inject(ContactLabelService);
   private readonly matches = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
+  private readonly texts = inject(GeneralUtilsService);
 
   readonly event = input.required<VimblyFixture>();
   readonly selectedTeam = input<readonly VimblyTeamsheetPerson[]>([]);
+  /** What goes with it when it is shared. Without it that is worked out. */
+  readonly sharingInfo = input<SharingInfo>();
 
   protected readonly types = ['Team Selection', 'Result'] as const;
   protected readonly graphicType = signal<'Team Selection' | 'Result'>('Team Selection');
@@ -79,7 +83,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   });
   protected readonly shirtNumbers = signal<'shirtNo' | 'position' | 'blank'>('shirtNo');
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
-  protected readonly sharingInfo = signal<SharingInfo | undefined>(undefined);
+  protected readonly shared = linkedSignal(() => this.sharingInfo());
 
   /** On a result stand the scorers, else who plays. */
   protected readonly people = computed(() => {
@@ -125,8 +129,12 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     this.localSelectedTeam.set(this.selectedTeam());
     await this.checkBackUp();
     if (hasScore(event)) this.graphicType.set('Result');
-    this.sharingInfo.update((known) => known ?? this.describe());
-    if (!this.sharingInfo()?.eventUrl) void this.publish();
+    const { contactLabelIds, eventType } = event;
+    const labels = await firstKnown(this.labels.allContactLabels);
+    const teams = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
+    const info = this.shared() ?? this.describe(this.texts.getTeamsSentence(teams, eventType));
+    this.shared.set(info);
+    if (!info.eventUrl) void this.publish(info);
   }
 
   protected setFormat(formatType: unknown): void {
@@ -140,20 +148,6 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
 
   protected nameFormatChange(change: VimblyNameSettings): void {
     this.names.update((names) => ({ ...names, ...change }));
-  }
-
-  protected doReorder({
-    previousIndex,
-    currentIndex,
-  }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {
-    if (currentIndex < 0 || currentIndex >= this.localSelectedTeam().length) return;
-    const team = [...this.localSelectedTeam()];
-    moveItemInArray(team, previousIndex, currentIndex);
-    this.localSelectedTeam.set(team);
-  }
-
-  protected deleteMem(index: number): void {
-    this.localSelectedTeam.update((team) => team.filter((_, place) => place !== index));
   }
 
   protected async editTeamSheet(): Promise<void> {
@@ -178,7 +172,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       ...(Object.fromEntries(texts) as Partial<Record<Field, string>>),
     }));
     if (kept['formatType'] === 'Reel') this.formatType.set('Reel');
-    if (isSame) this.sharingInfo.set(last.shareData);
+    if (isSame) this.shared.update((known) => known ?? last.shareData);
   }
 
   protected kept(): Record<string, unknown> {
@@ -191,7 +185,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       written: Object.fromEntries(
         changed.map((field) => [field, { text: words[field], instead: own[field] }]),
       ),
-      shareData: this.sharingInfo(),
+      shareData: this.shared(),
     };
     const { clubName, dateSuffix, teamName, headline, headlineResult, sportName } = words;
     return {
@@ -205,9 +199,9 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     return `teamName${this.event().contactLabelIds[0] ?? '-noEvent'}`;
   }
 
-  private describe(): SharingInfo {
+  private describe(teams: string): SharingInfo {
     const { title, matchTime, startDate } = this.event();
-    const name = `${this.own().teamName} ${title}`.trim();
+    const name = `${teams} ${title}`.trim();
     const when =
       matchTime > -1
         ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
@@ -216,9 +210,9 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   }
 
   /** The page to which the picture leads. */
-  private async publish(): Promise<void> {
+  private async publish(info: SharingInfo): Promise<void> {
     const eventUrl = await this.pages.page(this.event(), this.currentClub().club);
-    this.sharingInfo.update((info) => ({ ...(info ?? this.describe()), eventUrl }));
+    this.shared.set({ ...info, eventUrl });
     this.backUp();
   }
 }
