@@ -17,3 +17,13 @@ test('a member reads the app in Spanish, and gets all of it fresh', async ({ pag
   await page.reload();
   await expect(page.getByText('Calendario', { exact: true })).toBeVisible();
 });
+
+test('who manages a team finds the tools for it', async ({ pageOf }) => {
+  const page = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
+  await page.goto('/app/dashboard');
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await page.locator('ion-menu').getByText('Manage', { exact: true }).click();
+  const tools = page.locator('app-manage-club .cards').first();
+  await expect(tools.getByText('Selection manager')).toBeVisible();
+  await expect(tools.locator('app-feature-card')).toHaveCount(1);
+});

@@ -132,8 +132,7 @@ export const administrationRights = [
   'isTreasurer',
   'kestroOnly',
   'isSectionTreasurer',
-  'sectionManager',
-  'subSectionManager',
+  'isTeamManager',
 ] as const satisfies (keyof Rights)[];
 
 /** With the club's labels of this season. */

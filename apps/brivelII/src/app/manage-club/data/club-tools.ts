@@ -65,7 +65,7 @@ export const clubTools: ClubTool[] = [
     (rights) => (rights.clubAdmin && !rights.noTeamAdmin) || rights.sectionManager || rights.isSafeguarding,
     both('membersCenter'),
   ),
-  tool('selectionManager', 'people', 'shirt-outline', ({ noTeamAdmin }) => !noTeamAdmin, {
+  tool('selectionManager', 'people', 'shirt-outline', ({ picksTeams }) => picksTeams, {
     appPath: '/app/manage/selectionManager',
   }),
   tool('clubRoles', 'people', 'ribbon-outline', setsUp, both('clubRoles')),
