@@ -29,6 +29,11 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await page.mouse.move(from.x + 8, to.y + 8, { steps: 8 });
   await page.mouse.up();
   await expect.poll(() => server.received('reorderContactLabel').length).toBe(1);
+  // The arrow keys do the same, and stay on the row.
+  const grip = team.getByRole('button', { name: 'Move Under 16’s Girls' });
+  await grip.press('ArrowDown');
+  await expect.poll(() => server.received('reorderContactLabel').length).toBe(2);
+  await expect(grip).toBeFocused();
 
   await team.getByText('Under 16’s Girls').click();
   await page.getByRole('button', { name: 'Delete team/group' }).click(late);

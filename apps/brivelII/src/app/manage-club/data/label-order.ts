@@ -17,6 +17,12 @@ export function rowsOf(labels: readonly ContactLabel[], depth = 0): LabelRow[] {
   return labels.flatMap((label) => [{ label, depth }, ...rowsOf(label.childLabels ?? [], depth + 1)]);
 }
 
+/** The first row behind one and all that stands under it. */
+export function endOf(rows: readonly LabelRow[], at: number): number {
+  const end = rows.findIndex(({ depth }, index) => index > at && depth <= (rows[at]?.depth ?? 0));
+  return end < 0 ? rows.length : end;
+}
+
 /**
  * Where a row comes to stand that is dropped: below the row above it, or below one further up, as far as it was moved
  * to the side. What stands under it comes along. Undefined when it stays where it is.
@@ -29,8 +35,7 @@ export function dropPlace(
 ): LabelPlace | undefined {
   const dragged = rows[from];
   if (!dragged) return undefined;
-  const end = rows.findIndex(({ depth }, index) => index > from && depth <= dragged.depth);
-  const family = new Set(rows.slice(from, end < 0 ? rows.length : end));
+  const family = new Set(rows.slice(from, endOf(rows, from)));
   const others = rows.filter((row) => row !== dragged);
   const above = others.slice(0, to).filter((row) => !family.has(row));
   const next = others.slice(to).find((row) => !family.has(row));

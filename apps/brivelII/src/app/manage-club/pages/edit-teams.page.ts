@@ -5,7 +5,7 @@ import {
   CdkDragPreview,
   CdkDropList,
 } from '@angular/cdk/drag-drop';
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, ElementRef, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
@@ -22,12 +22,14 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
-import { dropPlace, type LabelRow, rowsOf } from '../data/label-order';
+import { dropPlace, endOf, type LabelRow, rowsOf } from '../data/label-order';
 import { structureExplained } from '../manage-club.screens';
 
 /** So far to the side a row changes its group. */
 const STEP = 28;
 const RELOAD_TIME = 4000;
+/** Nobody aims at the very edge of the list. */
+const NEAR = 60;
 
 /** The club's sections, teams and groups as a tree, to put them in order. */
 @Component({
@@ -47,6 +49,7 @@ const RELOAD_TIME = 4000;
 })
 export class EditTeamsPage {
   private readonly edited = inject(EditTeamsService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -72,10 +75,36 @@ export class EditTeamsPage {
     ];
   }
 
-  protected async drop({ previousIndex, currentIndex, distance }: CdkDragDrop<LabelRow[]>): Promise<void> {
+  /** Beside the list a row goes back to where it was. */
+  protected async drop(dropped: CdkDragDrop<LabelRow[]>): Promise<void> {
+    const { top, bottom } = dropped.container.element.nativeElement.getBoundingClientRect();
+    const { y } = dropped.dropPoint;
+    if (!dropped.isPointerOverContainer && (y < top - NEAR || y > bottom + NEAR)) return;
+    await this.move(dropped.previousIndex, dropped.currentIndex, Math.round(dropped.distance.x / STEP));
+  }
+
+  /** Up and down among the others, to the left and right out of a group and into the one above. */
+  protected async key(event: KeyboardEvent, at: number): Promise<void> {
     const rows = this.rows() ?? [];
-    const label = rows[previousIndex]?.label;
-    const place = dropPlace(rows, previousIndex, currentIndex, Math.round(distance.x / STEP));
+    const moves: Record<string, [to: number, sideways: number]> = {
+      ArrowUp: [Math.max(0, at - 1), 0],
+      ArrowDown: [endOf(rows, at), 0],
+      ArrowLeft: [at, -1],
+      ArrowRight: [at, 1],
+    };
+    const move = moves[event.key];
+    const id = rows[at]?.label.contactLabelId;
+    if (!move || !id) return;
+    event.preventDefault();
+    await this.move(at, ...move);
+    // In its new place the row has lost the focus.
+    setTimeout(() => this.element.querySelector<HTMLElement>(`[data-label="${id}"] .handle`)?.focus());
+  }
+
+  private async move(from: number, to: number, sideways: number): Promise<void> {
+    const rows = this.rows() ?? [];
+    const label = rows[from]?.label;
+    const place = dropPlace(rows, from, to, sideways);
     if (!label || !place) return;
     const { contactLabelId, parentContactLabelId } = label;
     await this.loader.withLoader(async () => {
