@@ -14,6 +14,7 @@ import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
@@ -84,6 +85,7 @@ export class DashboardComponent {
   /** Opens with the club's band: on a phone, where no strip says the club's name. */
   readonly showHeader = input(false);
 
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly search = viewChild(MobileHeaderSearchComponent);
   /** Who is yet to be let in sees nothing of the club but that. */
   protected readonly waits = computed(() => isWaiting(this.currentUser()));

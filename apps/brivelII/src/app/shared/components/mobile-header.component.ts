@@ -30,6 +30,7 @@ import { ProfileMenuButtonComponent } from './profile-menu-button.component';
   imports: [ionic, ClubCrestComponent, ProfileMenuButtonComponent, TranslatePipe],
   templateUrl: './mobile-header.component.html',
   styleUrl: './mobile-header.component.css',
+  host: { '[class.alone]': 'onlyCover()' },
 })
 export class MobileHeaderComponent {
   private readonly rights = inject(RightsService).rights;
@@ -43,6 +44,8 @@ export class MobileHeaderComponent {
   readonly showRefresh = input(false);
   /** Only to look at: without the way into the menu, and without tools. */
   readonly previewOnly = input(false);
+  /** Without logo and name, where a strip on top of the window has them. */
+  readonly onlyCover = input(false);
   readonly doRefresh = output<true>();
   /** The slide that the page below shows, where it has several: 0 the dashboard, 1 the notifications, 2 the club. */
   readonly currentTabIndex = input<number>();
