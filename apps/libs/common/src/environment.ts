@@ -201,6 +201,8 @@ export const Environment = {
    */
   siteExtras: {
     helpCentre: 'brivel',
+    /** The text is markup. */
+    counties: { club: '', heading: '', text: '' },
     newsletterA: { club: '', action: '' },
     newsletterB: { club: '', action: '' },
     /** By their full titles, where many clubs' names stand close together. */

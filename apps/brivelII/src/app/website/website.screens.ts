@@ -151,10 +151,6 @@ export const addSponsor: Modal<
   Sponsor
 > = () => import('./pages/add-sponsor.page').then((m) => m.AddSponsorComponent);
 
-/** How a mail of the club looks with its sponsors. */
-export const sponsorsInMail: Modal<object, void> = () =>
-  import('./pages/sponsors-in-mail.page').then((m) => m.SponsorsInMailComponent);
-
 /** The ways to publish the site. Open it with `PublishService`, like the list of what is being published. */
 export const publishOptions: Modal<
   { publishDueCount: number; publishedOnce: boolean; currentlyPublishing: boolean; ifDev: boolean },

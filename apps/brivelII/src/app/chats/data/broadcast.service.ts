@@ -1,14 +1,13 @@
 import { inject, Injectable } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
-import { HttpService } from '@app/platform/data/http.service';
+import { MembersService } from '@app/contacts/data/members.service';
+import { mailPortrait } from '@app/platform/data/addresses';
+import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { ConversationMessage, SentMessage } from '@common/wire/chats';
-import { firstValueFrom } from 'rxjs';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
 import { isChat, isLabel, type Recipient } from './recipients';
@@ -31,7 +30,8 @@ export class BroadcastService {
   private readonly chats = inject(ChatService);
   private readonly clubs = inject(ClubService);
   private readonly forwarding = inject(ForwardService);
-  private readonly http = inject(HttpService);
+  private readonly language = inject(LanguageService);
+  private readonly members = inject(MembersService);
   private readonly user = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
@@ -108,13 +108,14 @@ export class BroadcastService {
     await this.wss.request('sendNotification', { userAccountIds, message, targetUrl, showNotification });
   }
 
-  /** The message as a mail shows it: its subject and its markup. */
+  /** The message as a mail shows it: its subject and its markup. False when that can't be had, which the person was told. */
   async previewEmail(
     text: string,
     firstName: string,
     files: string[],
-  ): Promise<{ subject: string; html: string }> {
-    const page = await firstValueFrom(this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE}`));
+  ): Promise<{ subject: string; html: string } | false> {
+    const page = await this.members.getMessageTemplate(TEMPLATE);
+    if (!page) return false;
     const [body = ''] = /<body [^]*<\/body>/.exec(page) ?? [];
     const items = files.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
     const attached = items && `<p><strong>Attachments:</strong></p><ul>${items}</ul>`;
@@ -124,10 +125,13 @@ export class BroadcastService {
     const sender = this.user.getCurrentUser();
     const html = body
       .replace('!message', () => written + attached)
-      .replace('!portraitSrc', () => escapeMarkup(mediaAddress(sender.portraitSource)));
+      .replace('!portraitSrc', () => escapeMarkup(mailPortrait(sender)));
     const { title = '' } = this.clubs.getCurrentClub();
     const club = title.slice(0, 10) + (title.length > 10 ? '...' : '');
-    return { subject: `[${club}] Message from ${fullName(sender)}`, html };
+    return {
+      subject: this.language.text('sendNotifications.mailSubject', { club, name: fullName(sender) }),
+      html,
+    };
   }
 }
 

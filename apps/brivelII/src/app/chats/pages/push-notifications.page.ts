@@ -414,7 +414,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const firstName = first && 'firstName' in first ? first.firstName : '';
     const text = [this.messageText().trim(), this.sharingWords()].filter(Boolean).join('\n');
     const mail = await this.broadcasts.previewEmail(text, firstName, names);
-    await this.modals.open(mailPreview, mail);
+    if (mail) await this.modals.open(mailPreview, mail);
   }
 
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {

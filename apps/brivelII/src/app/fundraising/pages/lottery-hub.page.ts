@@ -12,7 +12,7 @@ import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { drawCode } from '@app/sign-up/data/qr-code';
-import { sponsorsInMail } from '@app/website/website.screens';
+import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
@@ -59,6 +59,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
   private readonly toasts = inject(ToastService);
   private readonly fundraising = inject(FundraisingService);
   private readonly modals = inject(ModalService);
+  private readonly sponsors = inject(SponsorsService);
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
@@ -138,9 +139,9 @@ export class LotteryHubComponent extends LinkedModalScreen {
     if (!isSaved) this.includeEmailBanner.set(!isOn);
   });
 
-  protected previewEmail(): void {
-    void this.modals.open(sponsorsInMail, {}, { cssClass: 'modal-fullscreen-center' });
-  }
+  protected readonly previewEmail = new Task(() =>
+    this.sponsors.previewEmail(this.currentUser(), this.currentClub()),
+  );
 
   protected async publishSponsors(): Promise<void> {
     const done = await this.promotion.publishSponsors(this.currentUser(), this.currentClub());

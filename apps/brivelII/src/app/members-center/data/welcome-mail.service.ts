@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { mailPortrait } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -8,7 +8,6 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
 const TEMPLATE = '/vel/templates/brivel/registration/newUser/userConfirmation';
-const NOBODY = '/drills/img/2010/noProfile0.gif';
 
 /** The mail that greets new members. */
 @Injectable({ providedIn: 'root' })
@@ -25,19 +24,18 @@ export class WelcomeMailService {
       void this.toasts.presentToast('regForms.noPreview');
       return undefined;
     }
-    const { firstName, lastName, hasProfileImage, portraitSource } = this.account.getCurrentUser();
+    const reader = this.account.getCurrentUser();
+    const { firstName, lastName } = reader;
     const merge = (written: string, named: (name: string) => string) =>
       written
         .replaceAll('!{firstName}', () => named(firstName))
         .replaceAll('!{lastName}', () => named(lastName));
     const [, body = ''] = /<body[^>]*>([^]*)<\/body>/.exec(page) ?? [];
-    const portrait =
-      hasProfileImage && portraitSource ? mediaAddress(portraitSource) : Environment.webHost + NOBODY;
     const html = body
       .replace(/(<(\w+)[^>]*id="userContent"[^>]*>)[^]*?(<\/\2>)/, (_, start: string, _name, end: string) =>
         [start, merge(text, escapeMarkup), end].join(''),
       )
-      .replaceAll('!portraitSrc', () => escapeMarkup(portrait));
+      .replaceAll('!portraitSrc', () => escapeMarkup(mailPortrait(reader)));
     return { subject: merge(subject, (name) => name), html };
   }
 }

@@ -31,6 +31,13 @@ export function mediaAddress(path: string): string {
   return `${host}/${path.replace(/^\/+/, '')}`;
 }
 
+/** A person's picture in a mail, where initials can't be drawn. */
+export function mailPortrait(person: { hasProfileImage?: boolean; portraitSource?: string }): string {
+  const { hasProfileImage, portraitSource } = person;
+  const nobody = `${Environment.webHost}/drills/img/2010/noProfile0.gif`;
+  return hasProfileImage && portraitSource ? mediaAddress(portraitSource) : nobody;
+}
+
 /** The longer side of a photo in pixels: for a face, a card or a phone's width, and a wide screen. */
 export type PictureSize = 240 | 720 | 1440;
 

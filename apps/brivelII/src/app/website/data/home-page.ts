@@ -2,6 +2,7 @@ import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
+import { followed } from './site-links';
 
 export type HomeSections = NonNullable<SitePageData['fixturesResults']>['sections'];
 
@@ -27,6 +28,23 @@ export interface HomePageData extends SitePageData {
 
 /** What the webmaster arranged on a page. Before it was saved once, nobody decided on anything. */
 export const arranged = ({ sitesPageId, data }: SitePage): HomePageData => (sitesPageId > 0 ? data : {});
+
+/** The first page's own links after a page got another address, or with none is gone; nothing when none leads there. */
+export function withFollowed(
+  { newsUrl, fixturesResults, ...data }: HomePageData,
+  from: string,
+  to?: string,
+): HomePageData | undefined {
+  const [news, calendar] = [newsUrl, fixturesResults?.calendarUrl].map((link) =>
+    followed(link ?? '', from, to),
+  );
+  if (news === (newsUrl ?? '') && calendar === (fixturesResults?.calendarUrl ?? '')) return undefined;
+  return {
+    ...data,
+    newsUrl: news,
+    ...(fixturesResults && { fixturesResults: { ...fixturesResults, calendarUrl: calendar } }),
+  };
+}
 
 const isThere = (label: ContactLabel) => isLive(label) && isCurrent(label);
 

@@ -12,6 +12,11 @@ export function plainAddress(page: string): string {
   return page.length > 1 ? page.replace(/^\//, '') : page;
 }
 
+/** A link of the site after a page got another address; without one the page is gone. */
+export function followed(link: string, from: string, to = ''): string {
+  return plainAddress(link) === plainAddress(from) ? to : link;
+}
+
 /** Where visitors find a page: at the club's own domain once that is live, until then at the sites server. */
 export function liveAddress(
   { club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>,

@@ -8,7 +8,7 @@ import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
 import { mergeChanges } from './merge-changes';
 import { SiteData } from './site-data';
-import { isWebAddress } from './site-links';
+import { followed, isWebAddress } from './site-links';
 import { Turns } from './turns';
 import { WebMenuService } from './web-menu.service';
 
@@ -58,6 +58,17 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       if (isOtherLook(latest, saved)) void this.menu.lookChanged();
       return true;
     });
+  }
+
+  /** The page with all news is at another address now, or without one it is gone. */
+  async follow(from: string, to?: string): Promise<void> {
+    if (!this.held.value) await this.load();
+    const settings = this.held.value;
+    const page = settings?.mainNewsPage ?? '';
+    const mainNewsPage = followed(page, from, to);
+    if (settings && mainNewsPage !== page) {
+      await this.change((latest) => ({ ...(latest ?? settings), mainNewsPage }));
+    }
   }
 
   /** What a club without settings begins with. They are written once somebody saves. */

@@ -1,16 +1,24 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, Injector } from '@angular/core';
+import { mailPreview } from '@app/chats/chats.screens';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { LanguageService } from '@app/platform/data/language.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalService } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Sponsor, SponsorList } from '@common/wire/website';
 import type { Observable } from 'rxjs';
+import { mailFoot } from './mail-foot';
 import { SiteData } from './site-data';
+import { followed } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { WebMenuService } from './web-menu.service';
 
 /** A copy counts for so long while nobody knows when the sponsors changed. */
 const THREE_DAYS = 3 * 86_400_000;
 const FILE = 'sponsors.json';
+/** Stands for what somebody writes. */
+const SAMPLE =
+  'Lorem ipsum dolor sit amet, consectetur adipiscing elit, sed do eiusmod tempor incididunt ut labore et dolore magna aliqua. ';
 
 interface Cached {
   lastCached: number;
@@ -20,7 +28,10 @@ interface Cached {
 /** Who supports the club. Several people may look after the list at once. */
 @Injectable({ providedIn: 'root' })
 export class SponsorsService extends SiteData<SponsorList> {
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
   private readonly menu = inject(WebMenuService);
+  private readonly modals = inject(ModalService);
   private readonly settings = inject(SiteSettingsService);
   private readonly storage = inject(KeyValueStorage);
   private readonly utils = inject(GeneralUtilsService);
@@ -61,6 +72,24 @@ export class SponsorsService extends SiteData<SponsorList> {
     }));
   }
 
+  /** A page of the site is at another address now, or without one it is gone. */
+  async follow(from: string, to?: string): Promise<void> {
+    const moved = (sponsor: Sponsor): Sponsor => {
+      const { externalDestination, targetPage = '' } = sponsor;
+      const page = externalDestination ? targetPage : followed(targetPage, from, to);
+      return page === targetPage ? sponsor : { ...sponsor, targetPage: page };
+    };
+    if (!this.held.value) await this.load();
+    const { headline = [], secondary = [] } = this.held.value ?? {};
+    if ([...headline, ...secondary].every((sponsor) => moved(sponsor) === sponsor)) return;
+    await this.write((list) => ({
+      ...list,
+      headline: list.headline.map(moved),
+      secondary: list.secondary.map(moved),
+      editedTimestamp: Date.now(),
+    }));
+  }
+
   setPublished(): Promise<boolean> {
     const now = Date.now();
     // Also of a club without any: else they would wait to be published for ever.
@@ -83,6 +112,22 @@ export class SponsorsService extends SiteData<SponsorList> {
       return false;
     }
     return this.saveSponsor();
+  }
+
+  /** Shows a mail of the club with what stands at its foot: the lottery's banner, and the sponsors marked for mails. */
+  async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
+    if (!this.held.value) await this.load();
+    const list = this.held.value;
+    // Only who looks at mails needs what makes them.
+    const { BroadcastService } = await import('@app/chats/data/broadcast.service');
+    const mail = list && (await this.injector.get(BroadcastService).previewEmail(SAMPLE, '', []));
+    if (!mail) return;
+    const none = this.language.text('website.sponsorPage.noneInMails');
+    const foot = mailFoot([...list.headline, ...list.secondary], club.partnerData?.brivelLottery) || none;
+    await this.modals.open(mailPreview, {
+      ...mail,
+      html: mail.html.replace('</body>', () => `${foot}</body>`),
+    });
   }
 
   /** From the device while its copy is fresh. Undefined when they are not known and can't be read now. */

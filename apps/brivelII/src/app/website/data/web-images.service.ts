@@ -80,7 +80,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   }
 
   getHeadingFromPurpose(purpose: string): string {
-    return shapeOf(purpose).heading;
+    return Object.hasOwn(shapes, purpose) ? shapeOf(purpose).heading : `heading - ${purpose}`;
   }
 
   /** Lets the person cut a picture, and puts it into the library. `done` gets nothing when they turned back. */

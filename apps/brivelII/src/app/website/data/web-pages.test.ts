@@ -16,6 +16,7 @@ import { SiteFilesReader } from './site-files';
 import { SiteSettingsService } from './site-settings.service';
 import { SiteWriter } from './site-writer';
 import { SitesPagesService } from './sites-pages.service';
+import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
 import { blankPage, WebPages } from './web-pages';
 
@@ -34,6 +35,7 @@ function setUp() {
     },
   };
   const beginMenu = vi.fn(async () => true);
+  const follow = async () => undefined;
   const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
   TestBed.configureTestingModule({
     providers: [
@@ -45,10 +47,11 @@ function setUp() {
       provide(ContactLabelService, { allContactLabels: of([]) }),
       provide(HttpService, { absoluteGetText: () => of(JSON.stringify(beginning)) }),
       provide(RoPublishService, { forgetPages: () => undefined }),
-      provide(SiteSettingsService, { pagesBackupTime: async () => undefined }),
+      provide(SiteSettingsService, { pagesBackupTime: async () => undefined, follow }),
+      provide(SponsorsService, { follow }),
       provide(SiteWriter, { mayEdit: () => true }),
       provide(SitesPagesService, records),
-      provide(WebMenuService, { begin: beginMenu, menuChangesSubject: new Subject() }),
+      provide(WebMenuService, { begin: beginMenu, follow, menuChangesSubject: new Subject() }),
     ],
   });
   enterClub('saltmarsh');
@@ -96,4 +99,20 @@ it('keeps a page away that was deleted before the site had any', async () => {
   expect(await pages.deletePage((await news()) as SitePage)).toBe(true);
   pages.getViewAllPages(true);
   expect(await urls()).toEqual(['/', '/404', 'contact']);
+});
+
+it('leads the first page’s own links to where a page is now', async () => {
+  const { pages, server } = setUp();
+  const matches = (await pages.savePage(page('matches', 'Calendar'))) as SitePage;
+  const home = server.find(({ template }) => template === 'home') as SitePage;
+  const fixturesResults = { show: true, sections: [], calendarUrl: 'matches' };
+  await pages.savePage({ ...home, data: { ...home.data, fixturesResults } });
+  const links = () => {
+    const { data } = server.find(({ template }) => template === 'home') as SitePage;
+    return data.fixturesResults?.calendarUrl;
+  };
+  const moved = (await pages.savePage({ ...matches, url: 'fixtures' })) as SitePage;
+  expect(links()).toBe('fixtures');
+  await pages.deletePage(moved);
+  expect(links()).toBe('');
 });

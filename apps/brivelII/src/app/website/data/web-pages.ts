@@ -12,12 +12,14 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
+import { withFollowed } from './home-page';
 import { mergeChanges } from './merge-changes';
 import { RoPublishService } from './ro-publish.service';
 import { SiteData } from './site-data';
 import { plainAddress } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { SitesPagesService } from './sites-pages.service';
+import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
 
 /** The records of the site's pages. */
@@ -31,6 +33,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private readonly readers = inject(RoPublishService);
   private readonly records = inject(SitesPagesService);
   private readonly settings = inject(SiteSettingsService);
+  private readonly sponsors = inject(SponsorsService);
 
   private readonly moved = new Set<string>();
   /** The club of whose beginning not all could be stored. */
@@ -79,7 +82,10 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       this.keep(kept, latest);
       if (sent.sitesPageId < 1 && isOfSite(kept)) await this.storeBeginning(others);
       this.menu.menuChangesSubject.next(kept.template);
-      if (isStored && latest && latest.url !== kept.url) await this.menu.follow(latest.url, kept.url);
+      if (isStored && latest && latest.url !== kept.url) {
+        await this.menu.follow(latest.url, kept.url);
+        await this.follow(latest.url, kept.url);
+      }
       return kept;
     });
   }
@@ -113,8 +119,20 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       // The list may have been read again meanwhile.
       const gone = this.find(page);
       this.held.next(this.held.value?.filter((other) => other !== gone));
+      await this.follow(page.url);
       return true;
     });
+  }
+
+  /** What leads to a page beside the menu follows it to another address; without one the page is gone. */
+  private async follow(from: string, to?: string): Promise<void> {
+    if (!this.writer.mayEdit(this.currentClub)) return;
+    const home = this.held.value?.find(({ template }) => template === 'home');
+    const data = home && home.sitesPageId > 0 && withFollowed(home.data, from, to);
+    const stored = data && (await this.records.saveSitesPage(withoutText({ ...home, data })));
+    if (stored) this.keep(stored, home);
+    await this.settings.follow(from, to);
+    await this.sponsors.follow(from, to);
   }
 
   async setPagesPublished(sitesPageIds: number[]): Promise<boolean> {

@@ -1,6 +1,16 @@
-import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  type OnInit,
+  resource,
+  signal,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -20,6 +30,7 @@ import type { MenuItem, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addressOf, folderOf, isTaken } from '../data/page-address';
 import { SiteSettingsService } from '../data/site-settings.service';
+import { templateIcons } from '../data/template-choice';
 import { WebImagesService } from '../data/web-images.service';
 import { blankPage, fixedTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
@@ -36,6 +47,7 @@ const written = ['Information', 'News article'];
   styleUrl: './create-page.page.css',
 })
 export class CreatePageComponent extends FormScreen<SitePage> implements OnInit {
+  private readonly events = inject(EventFixtureService);
   private readonly images = inject(WebImagesService);
   private readonly info = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
@@ -67,6 +79,9 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly isNew = computed(() => !this.pageData()?.url);
   protected readonly isHome = computed(() => this.page().template === 'home');
   protected readonly isWritten = computed(() => written.includes(this.page().template));
+  /** Nothing is left to be written after it. */
+  protected readonly isDone = computed(() => !this.isWritten() || !!this.noContent());
+  protected readonly icons = templateIcons;
   protected readonly hasEditor = !!pageEditor;
   /** Who develops the app may put a page at any address. */
   protected readonly isDev = Environment.devApp;
@@ -82,7 +97,8 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly canFinish = computed(() => {
     const { pageName, title, template } = this.page();
     const isNamed = !!pageName.trim() && (this.isNew() || !!title.trim());
-    return isNamed && !!template && !!this.pages() && !this.urlInvalid();
+    const isAddressed = !this.urlInvalid() || (this.isDev && !!this.page().url && this.isDone());
+    return isNamed && !!template && !!this.pages() && isAddressed;
   });
   protected readonly picture = computed(() => {
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
@@ -111,6 +127,26 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       { text: 'website.template.teamsNews', isOn: !!incTeamsNewsSection },
       { text: 'website.template.reports', isOn: !!incMatchReports },
     ];
+  });
+  /** Of a page for who wants to reach the club. */
+  private readonly venues = resource({
+    params: () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
+    loader: () => this.events.getEventFixtureAddresses(),
+  });
+  /** What else was set for this kind of page. */
+  protected readonly details = computed(() => {
+    const { template, data } = this.page();
+    const known = (this.venues.hasValue() && this.venues.value()) || [];
+    const names = data.locations?.flatMap(
+      (id) => known.find(({ addressId }) => addressId === id)?.venueName ?? [],
+    );
+    const { competitionIdentifier, nvPlayCustomerId } = data as Record<string, string | undefined>;
+    const all: Record<string, (string | undefined)[]> = {
+      Contact: [...(names ?? []), data.phoneNumber],
+      Competition: [competitionIdentifier],
+      NVPlay: [nvPlayCustomerId],
+    };
+    return (all[template] ?? []).filter(Boolean).join(' · ');
   });
   protected readonly kinds = computed(() =>
     (['fixtures', 'training', 'socials'] as const).filter((kind) => this.page().data[kind]),

@@ -10,31 +10,23 @@ import type { ClubRecord } from '@common/wire/session';
 import type { PageTemplate, SitePage, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConfigureTemplateComponent } from '../components/configure-template.component';
-import type { TemplateChoice } from '../data/template-choice';
+import { type TemplateChoice, templateIcons } from '../data/template-choice';
 
-const tiles: [PageTemplate, icon: string][] = [
-  ['Information', 'document-text-outline'],
-  ['Calendar', 'calendar-outline'],
-  ['Contact', 'mail-outline'],
-  ['News article', 'newspaper-outline'],
-  ['News index', 'list-outline'],
-];
+const tiles: PageTemplate[] = ['Information', 'Calendar', 'Contact', 'News article', 'News index'];
 const configured = ['calendar', 'contact', 'news index', 'competition', 'nvplay'];
 
 /** Pages for a few clubs, which developers set up. */
-function specialTiles({ club, dravoVoucherId }: ClubRecord): typeof tiles {
+function specialTiles({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
   const isDev = Environment.devApp;
   const { competitions, liveGames } = Environment.websiteClubs;
   const runsCompetitions = competitions.includes(club);
   const isProduct = dravoVoucherId === Environment.brivelDravoVoucherId;
   return [
-    ...(isDev ? ([['home', 'home-outline']] as typeof tiles) : []),
-    ...(isDev && runsCompetitions ? ([['Competition', 'trophy-outline']] as typeof tiles) : []),
-    ...(isDev && (runsCompetitions || liveGames.includes(club))
-      ? ([['LiveGames', 'pulse-outline']] as typeof tiles)
-      : []),
-    ...(isDev ? ([['NVPlay', 'stats-chart-outline']] as typeof tiles) : []),
-    ...(isDev || isProduct ? ([['categories', 'grid-outline']] as typeof tiles) : []),
+    ...(isDev ? ['home'] : []),
+    ...(isDev && runsCompetitions ? ['Competition'] : []),
+    ...(isDev && (runsCompetitions || liveGames.includes(club)) ? ['LiveGames'] : []),
+    ...(isDev ? ['NVPlay'] : []),
+    ...(isDev || isProduct ? ['categories'] : []),
   ];
 }
 
@@ -60,18 +52,18 @@ function specialTiles({ club, dravoVoucherId }: ClubRecord): typeof tiles {
         />
       } @else {
         <div class="tiles" role="radiogroup" [attr.aria-label]="'website.template.choose' | translate">
-          @for (tile of tiles(); track tile[0]) {
+          @for (tile of tiles(); track tile) {
             <button
               type="button"
               role="radio"
               class="card"
-              [attr.aria-checked]="tile[0] === templateName()"
-              [class.active]="tile[0] === templateName()"
-              (click)="select(tile[0])"
+              [attr.aria-checked]="tile === templateName()"
+              [class.active]="tile === templateName()"
+              (click)="select(tile)"
             >
-              <ion-icon [name]="tile[1]" />
-              <strong>{{ 'website.templates.' + tile[0] | translate }}</strong>
-              <span class="soft">{{ 'website.template.about.' + tile[0] | translate }}</span>
+              <ion-icon [name]="icons[tile]" />
+              <strong>{{ 'website.templates.' + tile | translate }}</strong>
+              <span class="soft">{{ 'website.template.about.' + tile | translate }}</span>
             </button>
           }
         </div>
@@ -118,6 +110,7 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
 
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly tiles = computed(() => [...tiles, ...specialTiles(this.currentClub())]);
+  protected readonly icons = templateIcons;
   protected readonly isDev = Environment.devApp;
   protected readonly templateName = signal<PageTemplate>('');
   /** A copy: the page changes only once it is confirmed. */

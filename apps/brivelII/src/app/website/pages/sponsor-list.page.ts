@@ -23,7 +23,7 @@ import { SiteSettingsService } from '../data/site-settings.service';
 import { SiteWriter } from '../data/site-writer';
 import type { SponsorGroup } from '../data/sponsor-group';
 import { SponsorsService } from '../data/sponsors.service';
-import { addSponsor, sponsorsInMail } from '../website.screens';
+import { addSponsor } from '../website.screens';
 
 /** The sponsors of one group, and where else all of them are shown. */
 @Component({
@@ -110,9 +110,9 @@ export class SponsorListPage {
     if (done) await this.toasts.presentToast('website.sponsorPage.updated');
   });
 
-  protected async previewEmail(): Promise<void> {
-    await this.modals.open(sponsorsInMail, {}, { cssClass: 'modal-fullscreen-center' });
-  }
+  protected readonly previewEmail = new Task(() =>
+    this.sponsors.previewEmail(this.account.getCurrentUser(), this.currentClub()),
+  );
 
   private async save(work: Promise<boolean>): Promise<boolean> {
     this.saving.set(true);

@@ -157,6 +157,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     );
     return body.textContent.trim() || this.language.text('website.home.noText');
   });
+  /** Its page has no form for visitors. */
+  protected readonly hasLiveGames = computed(() => !!this.club().sitesData?.setup?.liveGamesLayout);
   protected readonly hasContacts = computed(() => siteContacts(this.club()).length > 0);
 
   /** The chosen sections in their order. One that the club no longer has keeps its place, without a name. */

@@ -126,6 +126,13 @@ export class DIYContentComponent extends SitePageComponent {
     if (!isHere(newsletterB)) return undefined;
     return { action: outside(newsletterB.action), fields: fieldsB, heading: 'Subscribe Now' };
   });
+  /** What one customer says below each part of its page. */
+  protected readonly counties = computed(() => {
+    const { club, heading, text } = Environment.siteExtras.counties;
+    return this.page().url === 'counties' && !!club && club === this.club().club
+      ? { heading, text }
+      : undefined;
+  });
   protected readonly film = computed(() => {
     const { id, player } = videoOf(this.templateData()?.videoFileName ?? '_');
     const host = player === 'youtube' ? Environment.youtubePlayer : Environment.vimeoPlayer;

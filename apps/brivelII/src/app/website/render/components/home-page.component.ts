@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { EmailService } from '@app/shared/data/email.service';
 import { arranged, type HomePageData } from '../../data/home-page';
@@ -21,6 +22,7 @@ import { include } from '../template-tags';
 @Component({
   selector: 'app-home-page',
   imports: [
+    NgTemplateOutlet,
     SiteFeedComponent,
     SiteFrameComponent,
     SiteHeadingComponent,
@@ -48,6 +50,7 @@ import { include } from '../template-tags';
             <div class="info-text bg-white" [innerHTML]="data().infoText | siteHtml"></div>
           }
         </section>
+        <ng-container *ngTemplateOutlet="reach" />
       }
       @if (data().showSponsors) {
         <span>{{ parts.headlineSponsors }}</span>
@@ -66,14 +69,19 @@ import { include } from '../template-tags';
           <app-site-feed network="instagram" [handle]="handle" [code]="data().instaCardsCode ?? ''" />
         </section>
       }
-      @if (!setup()?.liveGamesLayout && data().showInfoText && data().infoText) {
-        <section class="section" id="join">
-          <div class="info-text bg-white" [innerHTML]="data().infoText | siteHtml"></div>
-        </section>
+      @if (!setup()?.liveGamesLayout) {
+        @if (data().showInfoText && data().infoText) {
+          <section class="section" id="join">
+            <div class="info-text bg-white" [innerHTML]="data().infoText | siteHtml"></div>
+          </section>
+        }
+        <ng-container *ngTemplateOutlet="reach" />
       }
-      @if (!setup()?.liveGamesLayout && columns()) {
+    </app-site-frame>
+    <ng-template #reach>
+      @if (columns()) {
         <section class="section" [class.two]="columns() > 1">
-          @if (data().showContactUs) {
+          @if (hasForm()) {
             <div>
               <div class="caption">
                 <app-site-heading text="*Contact *us" />
@@ -101,7 +109,7 @@ import { include } from '../template-tags';
           }
         </section>
       }
-    </app-site-frame>
+    </ng-template>
   `,
 })
 export class HomePageComponent extends SitePageComponent {
@@ -141,9 +149,11 @@ export class HomePageComponent extends SitePageComponent {
     const handle = network === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter;
     return showTwitter && handle ? { network, handle } : undefined;
   });
+  /** Where live games stand first, nobody writes to the club from here. */
+  protected readonly hasForm = computed(() => !!this.data().showContactUs && !this.setup()?.liveGamesLayout);
   protected readonly columns = computed(
     () =>
-      Number(!!this.data().showContactUs) +
+      Number(this.hasForm()) +
       Number(!!this.data().showFindUs && this.locations().length > 0) +
       Number(!!this.feed()),
   );
@@ -152,16 +162,15 @@ export class HomePageComponent extends SitePageComponent {
     if (this.setup()?.liveGamesLayout) {
       const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
       this.liveGames.set(linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }));
-      return;
     }
     if (this.data().showFindUs)
       this.locations.set(await this.venues.of(this.page(), this.club(), this.preview()));
-    if (!this.data().showContactUs) return;
+    if (!this.hasForm()) return;
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
     this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
   }
 
   override scripts(): string {
-    return siteScript('tabs') + (this.data().showContactUs ? messageScripts(this.recaptchKey) : '');
+    return siteScript('tabs') + (this.hasForm() ? messageScripts(this.recaptchKey) : '');
   }
 }
