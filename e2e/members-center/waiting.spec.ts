@@ -63,4 +63,11 @@ test('decides on who waits, takes it back, and reminds somebody of their form', 
   await page.evaluate(() => history.forward());
   await expect(child).toBeVisible();
   await expect(card('Laila Haddad')).toHaveCount(0);
+
+  // And while it is open.
+  const others = other.getByRole('article').filter({ hasText: 'Priyanka' });
+  await others.getByRole('button', { name: 'Decline' }).click();
+  await expect(priyanka).toContainText('Priyanka was declined');
+  await others.getByRole('button', { name: 'Undo' }).click();
+  await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
 });

@@ -195,6 +195,14 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   expect(await waiting(administrator)).toHaveLength(3);
   await accept(coach);
   expect(await waiting(administrator)).toEqual(['Priyanka', 'Íñigo']);
+  // Whose list is older still offers to decline her.
+  const decline = ask(administrator, 'updateProfile', {
+    addressId: world.membership('saltmarsh', laila)?.addressId ?? 0,
+    addressBookId: 101,
+    targetUserAccountId: laila,
+    updateFields: { address: { waitingData: { declinedById: 1, declined: Date.now() } } },
+  });
+  await expect(decline).rejects.toThrow('in the club already');
 });
 
 it('lets inactive members back in by themselves or their parents, and tells the administrators', async () => {

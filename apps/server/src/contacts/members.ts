@@ -290,11 +290,14 @@ export function removeMember({ world, club }: Session, contact: Unseen<Contact>)
 
 /** Who runs the club sees at once that somebody is there. */
 function tellAdministrators(session: Session, member: Member): void {
-  const { world, club } = session;
-  const administrators = world.members(club).filter(({ administrator }) => administrator);
-  const ids = administrators.map(({ userAccountId }) => userAccountId);
-  tellOf(session, 'activateUser', member, ids);
+  tellOf(session, 'activateUser', member, administratorsOf(session));
 }
+
+const administratorsOf = ({ world, club }: Session): number[] =>
+  world
+    .members(club)
+    .filter(({ administrator }) => administrator)
+    .map(({ userAccountId }) => userAccountId);
 
 function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {
   const { addresses } = directoryOf(world);
@@ -528,11 +531,17 @@ function changeAddress(
   }
   if (allowed.acceptedById) allowed.acceptedById = userId;
   const accepted = isWaiting(before) && (allowed.acceptedById ?? 0) > 0;
-  const isDeclined = !!allowed.waitingData?.declinedById && !before.address.waitingData?.declinedById;
+  const wasDeclined = !!before.address.waitingData?.declinedById;
+  const isDeclined = !!allowed.waitingData?.declinedById && !wasDeclined;
+  const isPutBack = !isWaiting(before) && !!allowed.waitingData && allowed.acceptedById === 0;
+  const waitsAgain =
+    isPutBack || (wasDeclined && !accepted && !!allowed.waitingData && !allowed.waitingData.declinedById);
+  // Two administrators may look at the same list.
+  insist(!isDeclined || isWaiting(before), `${before.firstName} is in the club already`);
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
     delete changed.waiting;
-  } else if (!isWaiting(before) && allowed.waitingData && allowed.acceptedById === 0) {
+  } else if (isPutBack) {
     changed.waiting = { since: Date.now(), teamId: changed.roles[0]?.teamId ?? 0, message: '' };
   }
   change(session, changed, allowed);
@@ -541,18 +550,14 @@ function changeAddress(
     Object.assign(changed, { treasurer: !!isTreasurer, noPayments: !!noPayments });
   }
   if (isDeclined) tellDeclined(session, changed);
+  if (isDeclined || waitsAgain) tellOf(session, 'acceptedUser', changed, administratorsOf(session));
   if (!accepted) return;
   const teamIds = changed.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, changed, teamIds);
   chatsOf(session.world).followTeams(changed, teamIds);
   bringGuardiansToAll(session.world, changed);
   tellAccepted(session, changed, confirms);
-  const own = familyOf(changed);
-  const concerned = session.world
-    .members(session.club)
-    .filter(({ administrator, userAccountId }) => administrator || own.includes(userAccountId));
-  const ids = concerned.map(({ userAccountId }) => userAccountId);
-  tellOf(session, 'acceptedUser', changed, ids);
+  tellOf(session, 'acceptedUser', changed, [...administratorsOf(session), ...familyOf(changed)]);
 }
 
 /** A child has no phone of their own. */

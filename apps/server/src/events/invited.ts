@@ -96,7 +96,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const event = view.managed(eventFixtureId);
     const eventUser = view.place(event, targetUserAccountId);
     view.calendar.placesOf(event).delete(eventUser.userAccountId);
-    touch(view, event);
+    tellInvited(view, session, touch(view, event), [eventUser.userAccountId]);
     return { eventUser };
   },
 
@@ -126,8 +126,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const before = view.calendar.placesOf(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
       const places = members.map((member) => before.get(member.userAccountId) ?? placeOf(event, member));
-      view.calendar.invite(event.eventFixtureId, places);
-      touch(view, event);
+      const invited = view.calendar.invite(event.eventFixtureId, places);
+      const left = [...before.keys()].filter((id) => !invited.has(id));
+      tellInvited(view, session, touch(view, event), left);
     }
     return { eventFixtureIds: events.map(({ eventFixtureId }) => eventFixtureId) };
   },
@@ -184,6 +185,17 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
     userAccountId,
   ]);
   return said;
+}
+
+/** Open apps ask anew who is invited. Those who aren't any more would go on being asked to come. */
+function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
+  const knew = view.calendar.isAnnounced(event) ? left : [];
+  const families = knew.flatMap((id) => [
+    id,
+    ...(session.world.membership(session.club, id)?.guardianIds ?? []),
+  ]);
+  const people = new Set([...concerned(view, session, event), ...families]);
+  session.push('pushEventUpdate', { eventFixture: told(event) }, [...people]);
 }
 
 interface Who {

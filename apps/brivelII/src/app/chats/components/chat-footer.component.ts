@@ -10,7 +10,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
@@ -26,7 +26,7 @@ import { type Attachment, type BotOptions, ChatType, type Conversation } from '@
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { switchMap } from 'rxjs';
+import { filter, switchMap } from 'rxjs';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
@@ -104,12 +104,16 @@ export class ChatFooterComponent {
     effect(() => {
       this.conversationId();
       untracked(() => {
-        const { prepared, typed } = partsOfDraft(this.chat().pendingMessageText);
-        this.text.set(typed);
-        this.preText.set(prepared);
+        this.takeDraft(this.chat().pendingMessageText);
         this.pendingAttachments.set([]);
       });
     });
+    this.chats.prepared
+      .pipe(
+        filter(({ conversationId }) => conversationId === this.conversationId()),
+        takeUntilDestroyed(),
+      )
+      .subscribe(({ draft }) => this.takeDraft(draft));
     effect(() => {
       const user = this.currentUser();
       // Who writes to the support has other things in mind.
@@ -123,6 +127,12 @@ export class ChatFooterComponent {
     effect(() => {
       if (this.chat().pendingQuotedMessage) this.field().nativeElement.focus();
     });
+  }
+
+  private takeDraft(draft?: string): void {
+    const { prepared, typed } = partsOfDraft(draft);
+    this.text.set(typed);
+    this.preText.set(prepared);
   }
 
   protected changeInput(text: string): void {

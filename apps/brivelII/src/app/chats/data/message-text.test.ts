@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { partsOfDraft, plainText, replaceItalicsIfNotUrlOrEmail, typedText } from './message-text';
+import { partsOfDraft, plainText, replaceItalicsIfNotUrlOrEmail, typedText, withDraft } from './message-text';
 
 it.each([
   ['the *Match* is on _Sunday_', 'the <b>Match</b> is on <i>Sunday</i>'],
@@ -31,4 +31,12 @@ it('tells a prepared link from what was typed behind it', () => {
   expect(partsOfDraft(`${link} Typo in\nline 2`)).toEqual({ prepared: link, typed: 'Typo in\nline 2' });
   expect(partsOfDraft(link)).toEqual({ prepared: link, typed: '' });
   expect(partsOfDraft('a <b> c')).toEqual({ prepared: '', typed: 'a <b> c' });
+});
+
+it('keeps what the person has begun to write behind a message that another page prepares', () => {
+  const asked = 'RE <a class="internalLink" data-link="calendar/events/4">Match: </a> Can you play?';
+  expect(withDraft(asked, 'About the bus')).toBe(`${asked}\nAbout the bus`);
+  // What nobody has touched gives way.
+  expect(withDraft(asked, 'Can you train?', 'Can you train?')).toBe(asked);
+  expect(withDraft(asked, asked)).toBe(asked);
 });

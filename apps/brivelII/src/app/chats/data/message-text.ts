@@ -49,3 +49,10 @@ export function partsOfDraft(draft = ''): { prepared: string; typed: string } {
     /^(.*<a class="internalLink"[^>]*>[^<]*<\/a>\.*) ?(.*)$/s.exec(draft) ?? [];
   return { prepared, typed };
 }
+
+/** A prepared message for a chat in which the person has begun to write something of their own: that follows. */
+export function withDraft(prepared: string, draft = '', preparedBefore = ''): string {
+  const own = draft === preparedBefore ? '' : partsOfDraft(draft).typed.trim();
+  if (!own || prepared.includes(own)) return prepared;
+  return `${prepared.trimEnd()}${partsOfDraft(prepared).typed.trim() ? '\n' : ' '}${own}`;
+}

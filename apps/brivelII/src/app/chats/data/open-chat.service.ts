@@ -12,7 +12,6 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 import { ChatUtilsService } from './chat-utils.service';
 import { ChatService } from './chat.service';
-import { StoredConversationsService } from './stored-conversations.service';
 
 /** Where a notification, a status or a text leads. */
 export interface ParamTarget {
@@ -42,7 +41,6 @@ export class OpenChatService {
   private readonly navigation = inject(NavController);
   private readonly pages = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
-  private readonly stored = inject(StoredConversationsService);
   private readonly utils = inject(ChatUtilsService);
 
   /** Opens the chat with a member, or a team's, with a text that is ready to be sent. `outside`: from another page. */
@@ -52,8 +50,7 @@ export class OpenChatService {
     const conversation = await this.chats.standardChat(target);
     if (!conversation) return;
     const { conversationId } = conversation;
-    if (message)
-      await this.stored.change(conversationId, (chat) => ({ ...chat, pendingMessageText: message }));
+    if (message) await this.chats.prepareMessage(conversationId, message);
     if (outside && !(await this.modals.leaveAll())) return;
     await this.openConversation(conversationId);
   }

@@ -19,10 +19,10 @@ import {
   type Receipt,
   type SentMessage,
 } from '@common/wire/chats';
-import { BehaviorSubject, merge } from 'rxjs';
+import { BehaviorSubject, merge, Subject } from 'rxjs';
 import { keyOf } from './conversations';
 import { isSent } from './message-merge';
-import { plainText, replaceItalicsIfNotUrlOrEmail } from './message-text';
+import { plainText, replaceItalicsIfNotUrlOrEmail, withDraft } from './message-text';
 import { Messages, withLatest } from './messages';
 
 const VIEWED_PAUSE = 2000;
@@ -47,6 +47,9 @@ export abstract class Sending extends Messages {
 
   /** Each conversation's messages leave one after another, in the order in which they were written. */
   private readonly leaving = new Map<number, Promise<unknown>>();
+  /** Another page has prepared a text for a conversation, which may be open. */
+  readonly prepared = new Subject<{ conversationId: number; draft: string }>();
+  private readonly preparedTexts = new Map<number, string>();
   private readonly viewedAt = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
   private lastWritten = 0;
@@ -97,6 +100,18 @@ export abstract class Sending extends Messages {
       () => this.quietly(this.stored.change(conversationId, (chat) => ({ ...chat }))),
       DRAFT_PAUSE,
     );
+  }
+
+  /** Has a text wait in a conversation, ready to be sent. */
+  async prepareMessage(conversationId: number, message: string): Promise<void> {
+    const before = this.preparedTexts.get(conversationId);
+    const changed = await this.stored.change(conversationId, (chat) => ({
+      ...chat,
+      pendingMessageText: withDraft(message, chat.pendingMessageText, before),
+    }));
+    const draft = changed?.pendingMessageText ?? message;
+    this.preparedTexts.set(conversationId, draft);
+    this.prepared.next({ conversationId, draft });
   }
 
   /** Shows a message in its conversation at once, while its files still go up. */

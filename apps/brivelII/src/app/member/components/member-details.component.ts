@@ -1,6 +1,7 @@
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent, sharesWithCricketBoard } from '@app/contacts/data/governing-bodies';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -35,6 +36,7 @@ export class MemberDetailsComponent {
   protected readonly contacting = inject(MemberContactService);
   private readonly profiles = inject(MemberProfileService);
   private readonly attributes = inject(UserAttributesService);
+  private readonly book = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
@@ -134,10 +136,14 @@ export class MemberDetailsComponent {
     if (!(await this.profiles.update(contact, { [field]: checked }))) target.checked = !checked;
   }
 
-  protected editNotes({ address }: Contact): void {
+  protected async editNotes({ address, userAccountId }: Contact): Promise<void> {
     if (this.editingNotes()) return;
-    this.notes.set(address.notes ?? '');
+    const { notes = '' } = address;
+    this.notes.set(notes);
     this.editingNotes.set(true);
+    // Another administrator may have added to them.
+    const [fresh] = await this.book.getMissingContact(userAccountId, true);
+    if (fresh && this.notes() === notes) this.notes.set(fresh.address.notes ?? '');
   }
 }
 

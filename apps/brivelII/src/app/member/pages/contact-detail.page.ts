@@ -61,6 +61,9 @@ import { allocateUser, contactDetail, editContact } from '../member.screens';
 type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | 'selection';
 type PageSegment = 'profile' | 'allocate' | 'timeline';
 
+/** From this width on, a member stands beside a list with room to spare. */
+const WIDE = 991;
+
 /** What a table's people are opened for. */
 const openedFor: Partial<Record<AdminSource, Section>> = {
   selectionManager: 'selection',
@@ -215,7 +218,22 @@ export class ContactDetailPage extends ModalScreen<void> {
     () => !!this.view.contact()?.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer),
   );
   protected readonly showsAvailability = computed(
-    () => this.plays() && !this.view.isSupport() && (this.view.isManager() || this.view.isOwner()),
+    () =>
+      this.plays() &&
+      !this.view.isSupport() &&
+      !this.view.isDeleted() &&
+      (this.view.isManager() || this.view.isOwner()),
+  );
+  /** Managers need what is on file; the family and administrators also see what nobody has answered yet. */
+  protected readonly showsMedical = computed(() => {
+    const { view } = this;
+    const isKept = !!view.contact()?.address.hasMedicalData && view.seesAnswers();
+    const isOpen = view.isOwner() || view.isVoucherAdministrator();
+    return (isKept || isOpen) && view.hasEmergency();
+  });
+  /** Steps are counted by phones: a wide page leaves them out. */
+  protected readonly showsFitness = computed(
+    () => (!this.isPage || innerWidth <= WIDE) && !this.view.isPicking() && !this.view.isDeleted(),
   );
   /** Who picks a team wants to know how old somebody is, too. */
   protected readonly position = computed(() => {

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, type OnDestroy, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberContactService } from '@app/member/data/member-contact.service';
@@ -14,6 +14,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -86,6 +87,8 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly sectionContactLabels = computed(() => this.all().sections);
   /** What was decided since the list came: those cards keep their place, so that no tap meets the next one. */
   protected readonly decided = signal<ReadonlyMap<number, 'accept' | 'decline'>>(new Map());
+  /** How many have asked to join since the list came. */
+  protected readonly newcomers = signal(0);
   protected readonly selectedSectionId = signal(EVERYBODY);
   protected readonly currentParam = signal('');
   protected readonly showDeclined = signal(false);
@@ -138,6 +141,7 @@ export class WaitingRoomPage implements OnDestroy {
     this.labelService.forgetWaiting();
     this.waiting.set(await firstValueFrom(this.labelService.getWaitingRoomUsers(user)));
     this.decided.set(new Map());
+    this.newcomers.set(0);
     const applicants = this.waiting() ?? [];
     const guardians = applicants.flatMap((one) => relativeIds(one.guardians, one.addressBookId));
     // They may have written since they came.
@@ -148,13 +152,26 @@ export class WaitingRoomPage implements OnDestroy {
     this.decide(contact, decision),
   );
 
+  constructor() {
+    const socket = inject(WebsocketService);
+    socket
+      .pushes('acceptedUser')
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ contact }) => this.isKnown() && this.updateContact(contact));
+    socket
+      .pushes('registration')
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.isKnown() && void this.lookForNewcomers());
+  }
+
   async ionViewWillEnter(): Promise<void> {
     if (this.isReviewing) {
       this.isReviewing = false;
       return;
     }
     if (await this.rights.may('clubAdmin')) await this.loading.run();
-    else if (!this.inModal()) await this.navigation.navigateRoot('/app/dashboard');
+    else if (this.inModal()) await (await this.overlays.getTop())?.dismiss();
+    else await this.navigation.navigateRoot('/app/dashboard');
   }
 
   ngOnDestroy(): void {
@@ -194,20 +211,27 @@ export class WaitingRoomPage implements OnDestroy {
     await this.modals.open(memberProfile, { contact, inModal: true, updateContact }, panel);
   }
 
-  /** What was decided on the applicant's own page. */
-  private updateContact({ userAccountId, address }: Contact): void {
+  /** What was decided on the applicant's own page, or by another administrator. */
+  private updateContact(changed: Contact): void {
+    const { userAccountId, address } = changed;
+    const isIt = ({ userAccountId: id }: Contact) => id === userAccountId;
     const decision =
       address.acceptedById > 0 ? 'accept' : address.waitingData?.declinedById ? 'decline' : undefined;
-    const wasDeclined = this.declinedContacts().some(
-      ({ contact }) => contact.userAccountId === userAccountId,
-    );
-    if (wasDeclined && decision !== 'decline') return void this.loading.run();
-    if (!decision && this.decided().has(userAccountId)) {
-      this.decided.update((decided) => new Map([...decided].filter(([id]) => id !== userAccountId)));
-    }
-    if (!decision || wasDeclined) return;
-    this.decided.update((decided) => new Map([...decided, [userAccountId, decision]]));
+    const wasDeclined = this.all().declined.some(({ contact }) => isIt(contact));
+    if (wasDeclined && decision === 'decline') return;
+    // Their card comes back among the others.
+    if (wasDeclined) this.waiting.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
+    const others = [...this.decided()].filter(([id]) => id !== userAccountId);
+    this.decided.set(new Map(decision ? [...others, [userAccountId, decision]] : others));
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+  }
+
+  /** Those who came meanwhile push no card away from under a thumb. */
+  private async lookForNewcomers(): Promise<void> {
+    const known = new Set(this.waiting()?.map(({ userAccountId }) => userAccountId));
+    const user = this.account.getCurrentUser();
+    const waiting = await firstValueFrom(this.labelService.getWaitingRoomUsers(user));
+    this.newcomers.set(waiting.filter(({ userAccountId }) => !known.has(userAccountId)).length);
   }
 
   private async decide(contact: Contact, decision: 'accept' | 'decline' | 'return'): Promise<void> {
