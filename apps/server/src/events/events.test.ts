@@ -1,3 +1,4 @@
+import { deadlinePassed } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import type { Method, Reply, Request } from '@common/wire/wire';
@@ -61,6 +62,24 @@ it('sends each member the calendar of their family and of the teams that they ma
   expect(await teams(manager)).toEqual(new Set([womens]));
   expect(await teams(coach)).toEqual(new Set([otters, mens]));
   expect((await teams('Gwenllian Prys-Abercrombie')).size).toBe(8);
+});
+
+it('has the same next match to answer at every hour of the week', () => {
+  const midnight = DateTime.now().startOf('day');
+  try {
+    for (let hour = 0; hour < 7 * 24; hour += 5) {
+      vi.useFakeTimers({ now: midnight.plus({ hours: hour }).toMillis(), toFake: ['Date'] });
+      const { world, team } = setUp();
+      const [first] = [...calendarOf(world, 'saltmarsh').events.values()]
+        .filter(({ opponent, startDate }) => opponent === 'Hillside Rovers' && startDate > Date.now())
+        .filter(({ contactLabelIds }) => contactLabelIds.includes(team('Women’s 2nds')))
+        .sort((a, b) => a.startDate - b.startDate);
+      const isNear = !!first && first.startDate < Date.now() + 9 * 86_400_000;
+      expect([hour, isNear, first && deadlinePassed(first)]).toEqual([hour, true, false]);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 it('takes answers for oneself and one’s children, in time, while there is room', async () => {
