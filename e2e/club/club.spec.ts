@@ -96,3 +96,18 @@ test.describe('Play-Cricket', () => {
     await expect(ask).toHaveCount(0);
   });
 });
+
+test('an administrator switches match reports on, and goes on to the match', async ({ pageOf, server }) => {
+  const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await page.goto('/app/dashboard');
+  await page.locator('#quickLinksBut').click();
+  await page.getByRole('button', { name: 'Write', exact: true }).click();
+  server.trouble('updateClub', { refuse: 'Not today' });
+  await page.getByRole('button', { name: 'Activate' }).click();
+  await expect(page.getByText('Not today')).toBeVisible();
+  await page.getByRole('button', { name: 'Activate' }).click();
+  await page.locator('app-team-chooser').getByText('Veterans').click();
+  await page.locator('app-event-selector button.card').first().click();
+  await expect(page.getByRole('alertdialog')).toContainText('Write Match Report');
+  expect(server.world.clubs.get('saltmarsh')?.sitesData?.['sitesContent']).toMatchObject({ teamNews: true });
+});

@@ -15,6 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { EventReportService } from '../data/event-report.service';
 
 /** For which event of a team somebody is charged, or a report is written. */
 @Component({
@@ -60,6 +61,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private readonly navigation = inject(NavController);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
+  private readonly reports = inject(EventReportService);
   private readonly calendar = toSignal(this.events.viewEvents);
 
   readonly myTeam = input.required<ContactLabel>();
@@ -89,7 +91,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
       fine: () => this.fine(event),
       ticket: () => this.fees.charge(eventFixtureId),
       matchFee: () => this.fees.setUpMatchFees(eventFixtureId, undefined, event),
-      matchReport: () => this.fees.navToParam({ event: eventFixtureId }),
+      matchReport: () => this.reports.writeReport(event, [this.myTeam()]),
     };
     await does[this.purpose()]();
   }

@@ -1,4 +1,6 @@
 import { inject, Injectable } from '@angular/core';
+import { activateReports } from '@app/club/club.screens';
+import { reportsOn } from '@app/club/data/news';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -7,6 +9,7 @@ import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isCurrent } from '@common/members';
 import type { ProductType } from '@common/product-type';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';
 import { distinctUntilChanged, map, type Observable } from 'rxjs';
 import { productEditor } from '../../products/products.screens';
@@ -41,16 +44,29 @@ export class QuickLinksService {
 
   /** Goes on with an event of the person's only team, or of one that they choose. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
-    const user = this.account.getCurrentUser();
-    const seesAll = this.rights().clubAdmin;
-    const managed = await firstKnown(
-      this.labels.getTeamsIManage(user.addressLabels, false, undefined, seesAll),
-    );
-    const userTeams = managed.filter((label) => label.displayTeam && isCurrent(label));
+    const userTeams = await this.managedTeams();
     const [myTeam, another] = userTeams;
     if (!myTeam) return this.toasts.presentToast('chooseTeam.none');
     if (!another) return void (await stack.push(await eventSelector(), { myTeam, purpose }));
     await stack.push(await teamChooser(), { userTeams, purpose, showSearch: true });
+  }
+
+  /** Leads to a match to write about. While the club has no reports, whoever sets it up switches them on first. */
+  async writeReport(stack: IonNav): Promise<void> {
+    const currentClub = this.account.clubService.getCurrentClub();
+    if (reportsOn(currentClub)) return this.chooseEvent(stack, 'matchReport');
+    await stack.push(await activateReports(), {
+      ...{ currentClub, currentUser: this.account.getCurrentUser(), navId: 'quickLinksNav' },
+      myTeams: await this.managedTeams(),
+    });
+  }
+
+  /** All teams of the club for who runs it. */
+  private async managedTeams(): Promise<ContactLabel[]> {
+    const { addressLabels } = this.account.getCurrentUser();
+    const seesAll = this.rights().clubAdmin;
+    const managed = await firstKnown(this.labels.getTeamsIManage(addressLabels, false, undefined, seesAll));
+    return managed.filter((label) => label.displayTeam && isCurrent(label));
   }
 
   /** Explains why that isn't possible, with a way forward. True once what was missing has been made. */

@@ -1,6 +1,7 @@
 import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { chooseProductMembers } from '@app/chats/chats.screens';
+import { reportsOn } from '@app/club/data/news';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -51,6 +52,20 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
           </p>
         </section>
       }
+      @if (reports()) {
+        <section class="card">
+          <span class="icon-holder"><ion-icon name="newspaper-outline" aria-hidden="true" /></span>
+          <div>
+            <h2>{{ 'quickLinks.matchReport.name' | translate }}</h2>
+            <p class="soft">{{ 'quickLinks.matchReport.text' | translate }}</p>
+          </div>
+          <p class="buttons">
+            <ion-button size="small" fill="outline" (click)="writeReport()">{{
+              'quickLinks.matchReport.do' | translate
+            }}</ion-button>
+          </p>
+        </section>
+      }
     </ion-content>
   `,
   styles: `
@@ -96,6 +111,8 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
+  /** Whoever sets up the club can switch them on. */
+  protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().setsUpClub);
 
   /** Asked for once; nobody is refused something before it is known. */
   private readonly products = resource({
@@ -113,6 +130,10 @@ export class PaymentRequestComponent extends ModalScreen<void> {
       const entry = quickEntries.find(({ kind }) => kind === charged);
       if (entry) untracked(() => void this.choose(entry, 'charge'));
     });
+  }
+
+  protected async writeReport(): Promise<void> {
+    if (this.stack) await this.links.writeReport(this.stack);
   }
 
   protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
