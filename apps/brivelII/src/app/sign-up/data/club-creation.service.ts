@@ -525,9 +525,7 @@ export class ClubCreation {
   private async saveLook(): Promise<boolean> {
     const club = this.currentClub();
     if (!club) return false;
-    const { sportCodeId } = club;
-    const isStock = isStockImage(club.branding.logo);
-    const logo = isStock ? logoFor(this.branding().bgColor ?? '', sportCodeId) : club.branding.logo;
+    const logo = this.logoOf(club, this.branding().bgColor);
     const saved = await this.session.updateClubWS(
       {
         branding: { ...club.branding, ...this.branding(), logo },
@@ -540,6 +538,11 @@ export class ClubCreation {
     return typeof saved !== 'string';
   }
 
+  /** A logo of its own stays; the one that every club begins with follows the colours. */
+  private logoOf({ branding, sportCodeId }: ClubRecord, bgColor = ''): string | undefined {
+    return isStockImage(branding.logo) ? logoFor(bgColor, sportCodeId) : branding.logo;
+  }
+
   private handles({ socialHandles }: ClubRecord) {
     return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
   }
@@ -548,11 +551,11 @@ export class ClubCreation {
   async customiseLater(): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
-    const { branding, sportCodeId } = club;
+    const { branding } = club;
     const isGrey = branding.bgColor === brandPresets[0]?.bgColor;
     const { bgColor = appPalette.primary, highlight = appPalette.secondary } = this.branding();
     const { textColor = appPalette.primaryContrast, tabBarLinks = textColor } = this.branding();
-    const look = { bgColor, highlight, textColor, tabBarLinks, logo: logoFor(bgColor, sportCodeId) };
+    const look = { bgColor, highlight, textColor, tabBarLinks, logo: this.logoOf(club, bgColor) };
     const socialHandles = this.handles(club);
     const { twitter = '', instagram = '' } = club.socialHandles ?? {};
     const isTyped = socialHandles.twitter !== twitter || socialHandles.instagram !== instagram;

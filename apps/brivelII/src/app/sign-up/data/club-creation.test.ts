@@ -58,6 +58,12 @@ it('dresses a club whose colours are left for later as the preview showed it', a
   await creation.customiseLater();
   expect(saving.mock.lastCall?.[0].branding).toMatchObject({ bgColor: '#14503f', highlight: '#ffc94d' });
 
+  // A logo that it has by now stays.
+  const logo = '/storage/clubs/saltmarsh/logo.png';
+  creation.currentClub.set({ ...club, branding: { ...grey, logo } });
+  await creation.customiseLater();
+  expect(saving.mock.lastCall?.[0].branding).toMatchObject({ bgColor: '#14503f', logo });
+
   // One that has its colours keeps them.
   saving.mockClear();
   creation.currentClub.set({ ...club, branding: { ...grey, bgColor: '#0b234e' }, socialHandles: {} });
