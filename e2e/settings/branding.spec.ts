@@ -26,7 +26,14 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await expect(page.locator('.preview')).toHaveAttribute('style', /--club-first: #2a4fb0/);
   expect(await colour(page)).toBe('#f26a21');
 
+  // Covers that were found are no logos.
+  const found = page.locator('app-images .found');
+  await page.locator('ion-segment-button', { hasText: 'Cover Image' }).click();
+  await page.getByRole('button', { name: 'Choose a cover' }).click();
+  await page.getByText('Search the web').click();
+  await expect(found.getByRole('button').first()).toBeVisible();
   await page.locator('ion-segment-button', { hasText: 'Logo' }).click();
+  await expect(found).toHaveCount(0);
   await page.getByRole('button', { name: 'Choose a logo' }).click();
   const chooser = page.waitForEvent('filechooser');
   await page.getByText('Upload a picture').click();

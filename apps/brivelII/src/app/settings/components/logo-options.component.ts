@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
@@ -49,8 +49,11 @@ export class LogoOptionsComponent {
   protected readonly branding = computed(() => this.club()?.branding ?? {});
   protected readonly switches = computed(() => switches[this.type()]);
   protected readonly menuFrom = signal<Event | undefined>(undefined);
-  /** Undefined until somebody has looked, or when nobody could. */
-  protected readonly found = signal<FoundImage[] | undefined>(undefined);
+  /** Undefined until somebody has looked for such a picture, or when nobody could. */
+  protected readonly found = linkedSignal<'logo' | 'cover', FoundImage[] | undefined>({
+    source: this.type,
+    computation: () => undefined,
+  });
 
   private readonly current = computed(() =>
     this.type() === 'logo' ? this.branding().logo : this.club()?.bannerImage,
@@ -69,10 +72,12 @@ export class LogoOptionsComponent {
   });
 
   protected readonly searching = new Task(async () => {
-    const club = this.club();
+    const [club, type] = [this.club(), this.type()];
     this.found.set(undefined);
     if (!club) return;
-    const found = await this.appBranding.searchImages(this.type() === 'logo' ? 'logo' : 'banner', club);
+    const found = await this.appBranding.searchImages(type === 'logo' ? 'logo' : 'banner', club);
+    // Meanwhile the person may have turned to the other one.
+    if (type !== this.type()) return;
     if (found) this.found.set(found);
     else this.searching.showError('branding.searchFailed');
   });
@@ -125,6 +130,7 @@ export class LogoOptionsComponent {
   private take({ canvas, imageData }: CropResult): void {
     const image = canvas?.toDataURL('image/png') ?? `data:image/png;base64,${imageData}`;
     const club = this.club();
+    this.found.set(undefined);
     if (!club) return;
     if (this.type() === 'cover') {
       this.appBranding.updateTempBranding({ ...club, bannerImage: image });
