@@ -46,7 +46,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   };
 
   await begin('Playing member', 'Membership');
-  await payment.getByText('Instalments', { exact: true }).click();
+  await payment.locator('ion-segment-button', { hasText: 'Instalments' }).click();
   await field(payment, 'Number of instalments').fill('3');
   await field(payment, '1st instalment cost (£)').fill('40');
   await field(payment, 'Next instalment costs').fill('40');

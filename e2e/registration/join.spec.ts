@@ -58,6 +58,18 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await expect(page.getByText('The club has your request.')).toBeVisible();
 });
 
+test('who comes back to the first page of a club without a notice goes on again', async ({ page }) => {
+  await page.route('**/Club/RegistrationOptions.do*', (route) => route.fulfill({ json: [] }));
+  await page.goto('/club/register/saltmarsh');
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  const start = page.getByRole('button', { name: 'I am joining myself' });
+  await expect(start).toBeVisible();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await expect(start).toBeVisible();
+});
+
 test.describe('as a member', () => {
   test.use({ as: 'Wren Ito', club: 'saltmarsh' });
 

@@ -316,8 +316,11 @@ it('takes no payment twice, and lets nobody undo what was paid online', async ()
   const { stripeInvoiceId } = one(await charge(bottle, 'Wren Ito'));
   const asked = { stripeInvoiceId, collectorId: id('Wren Ito') };
   await expect(ask('Wren Ito', 'markCashPayment', asked)).rejects.toThrow('Only those who collect');
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  await ask(administrator, 'editInvoice', { stripeInvoiceId, amount: 5, amountCash: 5, notes: 'Scratched' });
   const { markedPaid } = await ask(treasurer, 'markCashPayment', asked);
-  expect(markedPaid).toMatchObject({ paymentType: 'CASH', amendById: id(treasurer) });
+  const [amendById, collectedById] = [id(administrator), id(treasurer)];
+  expect(markedPaid).toMatchObject({ paymentType: 'CASH', amendById, collectedById });
   for (const method of ['markCashPayment', 'paidByPOS', 'paidByBACS'] as const) {
     await expect(ask(treasurer, method, asked)).rejects.toThrow('paid already');
   }

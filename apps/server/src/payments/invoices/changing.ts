@@ -200,6 +200,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   ];
   const moved = Math.min(there, wanted);
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
+  const { collectedById } = existing;
   const stripeInvoice =
     moved === wanted
       ? ledger.change(
@@ -207,6 +208,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           {
             ...paidBy(invoice, paymentType),
             ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
+            collectedById,
             notes: noted(invoice, wish.notes),
           },
           session,

@@ -100,7 +100,9 @@ export class Ledger {
   ): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) this.endPayment(invoice);
-    Object.assign(invoice, fields, { amendById: userId, editedTimestamp: this.now() });
+    // Who pays or takes the money has changed nothing of what is asked.
+    const isAmended = fields.amendedAmountTimestamp !== undefined;
+    Object.assign(invoice, fields, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
     return this.show(invoice);
   }
 

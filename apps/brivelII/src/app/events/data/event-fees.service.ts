@@ -7,7 +7,7 @@ import { productsFor } from '@app/payments/invoices/data/product-choice';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { MatchFeesService } from '@app/payments/products/data/match-fees.service';
+import { type MatchFees, MatchFeesService } from '@app/payments/products/data/match-fees.service';
 import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -214,7 +214,8 @@ export class EventFeesService {
 
   /** Leads to the match fees of an event, or of one member: to look through them, or to ask for them. */
   async setUpMatchFees(eventFixtureId: number, memberId?: number, event?: EventFixture): Promise<void> {
-    if (!(await this.matchFees.checkHasMatchFees())) return;
+    const fees = await this.matchFees.checkHasMatchFees();
+    if (!fees) return;
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId);
     const summary = summaries && summaries[0];
     const hasFees =
@@ -225,8 +226,8 @@ export class EventFeesService {
       userAccountId === memberId && invoiceProducts[0]?.stripeProductTypeId === ProductType.MatchFee;
     const invoices = summary ? [...summary.owingInvoices, ...summary.paidInvoices] : [];
     if (!hasFees || (memberId && !invoices.some(isAsked))) {
-      const spId = event?.stripeProductIds?.[0];
-      return this.charge(eventFixtureId, { people: memberId ? [memberId] : undefined, productId: spId });
+      const [productId] = event?.stripeProductIds ?? [];
+      return this.charge(eventFixtureId, { people: memberId ? [memberId] : undefined, productId, fees });
     }
     return this.reviewFees(eventFixtureId, event?.contactLabelIds[0]);
   }
@@ -277,15 +278,23 @@ export class EventFeesService {
     return ids.length ? this.payments.whoHasProduct(people, ids) : new Set();
   }
 
-  /** Opens the page on which people are charged for an event, with the price that most of them pay. */
+  /**
+   * Opens the page on which people are charged for an event, with the price that most of them pay. Who has the club's
+   * prices hands them over.
+   */
   async charge(
     eventFixtureId: number,
-    { people, productId }: { people?: number[]; productId?: number } = {},
+    {
+      people,
+      productId,
+      fees,
+    }: { people?: number[]; productId?: number; fees?: Pick<MatchFees, 'season' | 'products'> } = {},
   ): Promise<void> {
     const event = this.events.find(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
-    const season = await this.cps.getCurrentClubSeason();
-    if (!event || !season || !(await this.cps.getCurrentClubSeasonProducts())) return;
-    const possibleProducts = await this.possible(event, productId);
+    const season = fees?.season ?? (await this.cps.getCurrentClubSeason());
+    const products = fees?.products ?? (await this.cps.getCurrentClubSeasonProducts());
+    if (!event || !season || !products) return;
+    const possibleProducts = await this.possible(event, products, productId);
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
     if (!possibleProducts.length && event.stripeProductIds?.length) {
       const text = 'events.assignMatchFees';
@@ -391,14 +400,13 @@ export class EventFeesService {
    * What the event sells, first what most people pay; for a match that sells nothing yet the fee that the manager
    * chooses. Undefined when the manager turned back.
    */
-  private async possible(event: EventFixture, productId: number | undefined) {
+  private async possible(event: EventFixture, products: Product[], productId: number | undefined) {
     const ids = productId ? [productId] : (event.stripeProductIds ?? []);
     const isMatch = event.eventType === 'Fixture';
     const linked = ids.length ? await this.cps.getStripeProduct(ids) : [];
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
     if (linked.length || !isMatch) return linked.slice(0, 1);
-    const products = await this.cps.getCurrentClubSeasonProducts();
-    const fees = productsFor(products || [], ProductType.MatchFee, event);
+    const fees = productsFor(products, ProductType.MatchFee, event);
     if (fees.length < 2) return fees;
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
     return fees.filter(({ stripeProductId }) => chosen?.stripeProductIds.includes(stripeProductId));

@@ -28,9 +28,9 @@ export class FormPreviewService {
       { options: ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` })) },
       { at },
     );
-    if (!which) return;
+    // The notices are few: who chooses nothing sees them all.
     if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
-    await this.chooseAgeGroup(which === 'live', at);
+    if (which) await this.chooseAgeGroup(which === 'live', at);
   }
 
   async chooseAgeGroup(justLive: boolean, at: Event): Promise<void> {

@@ -10,15 +10,14 @@ import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
-import { FeedbackService } from '@app/shared/data/feedback.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { needHelp } from '@app/sign-up/sign-up.screens';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { ToggleCustomEvent } from '@ionic/angular';
@@ -47,7 +46,6 @@ import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 })
 export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly feedback = inject(FeedbackService);
   private readonly goto = inject(GotoPageService);
   private readonly language = inject(LanguageService);
   private readonly list = inject(QuestionListService);
@@ -55,7 +53,6 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   private readonly modals = inject(ModalService);
   private readonly previews = inject(FormPreviewService);
   private readonly ros = inject(ClubRegistrationOptionsService);
-  private readonly toasts = inject(ToastService);
 
   readonly currentClub = input.required<ClubRecord>();
 
@@ -195,21 +192,9 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
       chat: 'regForms.help.chat',
       feedback: 'regForms.help.feedback',
     });
-    if (way === 'feedback') await this.writeFeedback();
+    if (way === 'feedback') await this.modals.open(needHelp, { fromPage: 'payments' });
     if (way !== 'chat') return;
     await this.close();
     await this.goto.open({ funcName: 'support' });
-  }
-
-  private async writeFeedback(written = ''): Promise<void> {
-    const field = { type: 'textarea', value: written, placeholder: 'regForms.help.write' } as const;
-    const text = await this.alerts.type('regForms.help.feedback', undefined, field, 'Send');
-    if (!text) return;
-    const isSent = await this.feedback.send('Registration form', text).then(
-      () => true,
-      () => false,
-    );
-    void this.toasts.presentToast(isSent ? 'regForms.help.sent' : 'platform.failed');
-    if (!isSent) await this.writeFeedback(text);
   }
 }

@@ -53,11 +53,12 @@ import { TranslatePipe } from '@ngx-translate/core';
                 <ion-select-option [value]="season.clubSeasonId">{{ season.title }}</ion-select-option>
               }
             </ion-select>
-          } @else if (choice.chosen) {
+          }
+          @if (choice.chosen) {
             <p>
               {{ 'seasonArchive.' + choice.key + 'Set' | translate }} <b>{{ choice.chosen.title }}</b>
             </p>
-          } @else if (!seasons.isLoading()) {
+          } @else if (!choice.seasons.length && !seasons.isLoading()) {
             <p class="card">{{ 'seasonArchive.' + choice.key + 'None' | translate }}</p>
           }
         }

@@ -22,6 +22,7 @@ export class ClubRegisterPage implements OnInit {
   private readonly entrance = inject(ClubEntranceService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly register = inject(ClubRegisterService);
 
   readonly clubShortcode = input.required<string>();
 
@@ -31,7 +32,7 @@ export class ClubRegisterPage implements OnInit {
   }
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
-  protected readonly agreed = inject(ClubRegisterService).agreed;
+  protected readonly agreed = this.register.agreed;
   protected readonly loading = new Task(async () => {
     this.voucher.set(await this.entrance.loadClub(this.clubShortcode()));
   });
@@ -48,6 +49,8 @@ export class ClubRegisterPage implements OnInit {
   }
 
   protected async next(): Promise<void> {
+    // Who came back here goes on again.
+    this.register.skipsPrivacy = false;
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), 'privacy']);
   }
 

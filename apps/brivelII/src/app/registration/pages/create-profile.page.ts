@@ -9,11 +9,13 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { FeedbackService } from '@app/shared/data/feedback.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
+import { countryOf } from '@common/countries';
 import { readGender } from '@common/members';
 import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -52,6 +54,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private readonly after = inject(AfterRegistrationService);
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
+  private readonly feedback = inject(FeedbackService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -117,6 +120,9 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
       return;
     }
     this.registrationLabels.set(this.clubRegService.offered());
+    // Then nobody finds their country filled in.
+    if (!countryOf(club.countryCode ?? ''))
+      this.feedback.sendFeedback('RegForm Country Error', JSON.stringify(club));
     const steps = new JoiningSteps(
       club,
       this.registrationLabels,

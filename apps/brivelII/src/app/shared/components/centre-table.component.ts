@@ -44,7 +44,7 @@ const STEP = 300;
 const ROW = 48;
 const HEAD = 40;
 
-/** Thousands of members, one in a row. A column named "action" holds the boxes to tick. */
+/** Thousands of members or invoices, one in a row. A column named "action" holds the boxes to tick. */
 @Component({
   selector: 'app-centre-table',
   imports: [ionic, NgTemplateOutlet, TranslatePipe],
@@ -94,10 +94,15 @@ const HEAD = 40;
           <tr aria-hidden="true"></tr>
           @for (row of list.drawn(); track idOf()(row)) {
             @let id = idOf()(row);
-            <tr [attr.aria-selected]="selected() === id || ticked().has(id)" (click)="open(row, $event)">
+            @let adds = isTotal()(row);
+            <tr
+              [class.total]="adds"
+              [attr.aria-selected]="selected() === id || ticked().has(id)"
+              (click)="open(row, $event)"
+            >
               @for (column of near(); track column.key) {
                 <td
-                  class="clip"
+                  [class.clip]="!adds"
                   [attr.colspan]="column.span"
                   [class.sum]="sums().includes(column.key)"
                   [class.pinned]="column.start !== undefined"
@@ -124,6 +129,17 @@ const HEAD = 40;
           }
           <tr aria-hidden="true"></tr>
         </tbody>
+        @if (rows()?.length && footer(); as sumOf) {
+          <tfoot>
+            <tr class="total">
+              @for (column of columns(); track column.key) {
+                <td [class.sum]="sums().includes(column.key)" [class.held]="column.key === held()">
+                  {{ sumOf(column.key) }}
+                </td>
+              }
+            </tr>
+          </tfoot>
+        }
       </table>
       @if (isLoading()) {
         @for (line of skeletons; track line) {
@@ -151,6 +167,10 @@ export class CentreTableComponent<Row> {
   readonly shortHeadings = input<Partial<Record<string, string>>>({});
   /** Columns with numbers that are read as sums. */
   readonly sums = input<readonly string[]>([]);
+  /** What all rows come to, in a line that stays at the foot. */
+  readonly footer = input<(column: string) => string>();
+  /** Rows that add up others. */
+  readonly isTotal = input<(row: Row) => boolean>(() => false);
   /** So many columns stay in sight when the others scroll, as far as there is room. */
   readonly pinned = input(0);
   /** One that stays in sight at the other edge. */

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ionic } from '@app/shared/ionic';
@@ -7,7 +8,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Who is stuck before they are in writes to our support. */
+/** Who is stuck writes to our support, also before they are in. */
 @Component({
   selector: 'app-need-help',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -45,7 +46,7 @@ export class NeedHelpComponent extends ModalScreen<void> {
   /** Names the page to our support. */
   readonly fromPage = input('');
 
-  protected readonly email = signal('');
+  protected readonly email = signal(inject(UserAccountService).getCurrentUser().email ?? '');
   protected readonly question = signal('');
   protected readonly isReady = computed(() => /\S+@\S+\.\S+/.test(this.email()) && !!this.question().trim());
 

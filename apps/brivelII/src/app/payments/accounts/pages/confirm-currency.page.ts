@@ -29,18 +29,24 @@ const BRITISH = [1000, 1015, 1002];
       <ion-list>
         <ion-item button detail (click)="chooseCountry()">
           <ion-label>
-            <p>{{ 'manageClub.confirmCurrency.country' | translate }}</p>
+            <p>{{ 'createClub.countryName' | translate }}*</p>
             {{ countryName() || ('chooseCountry.choose' | translate) }}
           </ion-label>
         </ion-item>
-        <ion-item button detail [disabled]="!currencyList().length" (click)="chooseCurrency()">
-          <ion-label>
-            <p>{{ 'manageClub.confirmCurrency.currency' | translate }}</p>
-            {{ currencyName() || ('manageClub.confirmCurrency.choose' | translate) }}
-          </ion-label>
-        </ion-item>
+        @if (specs.isLoading()) {
+          <ion-item><ion-spinner [attr.aria-label]="'Loading...' | translate" /></ion-item>
+        } @else {
+          <ion-item button detail [disabled]="!currencyList().length" (click)="chooseCurrency()">
+            <ion-label>
+              <p>{{ 'manageClub.confirmCurrency.currency' | translate }}</p>
+              {{ currencyName() || ('manageClub.confirmCurrency.choose' | translate) }}
+            </ion-label>
+          </ion-item>
+        }
       </ion-list>
-      @if (available.value(); as can) {
+      @if (available.isLoading()) {
+        <ion-spinner [attr.aria-label]="'Loading...' | translate" />
+      } @else if (available.value(); as can) {
         @if (!can.stripeAvailable && !can.goCardlessAvailable) {
           <p>{{ 'manageClub.confirmCurrency.brivelPayNotAvailable' | translate }}</p>
         }
@@ -76,9 +82,12 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly countryCode = linkedSignal(() => (this.currentClub().countryCode ?? '').toLowerCase());
-  protected readonly currency = linkedSignal(() =>
-    hasCurrency(this.currentClub()) ? this.currentClub().currency.toLowerCase() : '',
-  );
+  private readonly chosenCurrency = signal('');
+  /** A country's own money is the likely one. */
+  protected readonly currency = computed(() => {
+    const known = hasCurrency(this.currentClub()) ? this.currentClub().currency.toLowerCase() : '';
+    return this.chosenCurrency() || known || (this.ofCountry()[0] ?? '');
+  });
   /** Parts of a country share its code, so the one that was chosen is kept by its name. */
   private readonly chosenCountry = signal('');
   protected readonly countryName = computed(() => {
@@ -86,13 +95,15 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'region', fallback: 'none' });
     return this.chosenCountry() || (/^[A-Z]{2}$/.test(code) ? (names.of(code) ?? '') : '');
   });
-  private readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
+  protected readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
+  private readonly ofCountry = computed(() => this.currenciesOf(this.countryCode()));
   protected readonly currencyList = computed(() => {
+    const isNear = ({ value }: { value: string }) => Number(this.ofCountry().includes(value));
     const codes = new Set((this.specs.value() ?? []).flatMap(({ currency }) => currency));
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
     return [...codes]
       .map((code) => ({ value: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
-      .sort((one, other) => one.name.localeCompare(other.name));
+      .sort((one, other) => isNear(other) - isNear(one) || one.name.localeCompare(other.name));
   });
   protected readonly currencyName = computed(
     () => this.currencyList().find(({ value }) => value === this.currency())?.name,
@@ -124,10 +135,14 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
 
   protected valueChanged(value: unknown, field: 'countryCode' | 'currency'): void {
     if (typeof value !== 'string') return;
-    this[field].set(value);
-    // A country's own money is the likely one.
-    const spec = this.specs.value()?.find(({ cca2 }) => cca2.toLowerCase() === value);
-    const [own] = (field === 'countryCode' && spec?.currency) || [];
-    if (own) this.currency.set(own.toLowerCase());
+    if (field === 'currency') return this.chosenCurrency.set(value);
+    this.countryCode.set(value);
+    const [own] = this.currenciesOf(value);
+    if (own) this.chosenCurrency.set(own);
+  }
+
+  private currenciesOf(countryCode: string): string[] {
+    const spec = (this.specs.value() ?? []).find(({ cca2 }) => cca2.toLowerCase() === countryCode);
+    return (spec?.currency ?? []).map((code) => code.toLowerCase());
   }
 }

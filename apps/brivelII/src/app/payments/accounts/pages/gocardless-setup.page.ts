@@ -3,6 +3,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { currencySymbol } from '@app/shared/data/texts';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
@@ -25,11 +27,12 @@ import { StripeAccountService } from '../data/stripe-account.service';
       />
     </ion-header>
     <ion-content>
+      <ion-icon class="picture" name="business-outline" aria-hidden="true" />
       <p>{{ 'manageClub.accounts.setupGoCardless.confirmDetails' | translate }}</p>
       @if (hasMoney()) {
         <p>
           {{ 'manageClub.confirmCurrency.currency' | translate }}:
-          <b>{{ currentClub().currency.toUpperCase() }}</b>
+          <b>{{ symbol() }} {{ currentClub().currency.toUpperCase() }}</b>
         </p>
       }
       @if (available.value()?.goCardlessAvailable === false) {
@@ -43,6 +46,13 @@ import { StripeAccountService } from '../data/stripe-account.service';
       >
     </ion-content>
   `,
+  styles: `
+    .picture {
+      justify-self: center;
+      color: var(--first-text);
+      font-size: 64px;
+    }
+  `,
 })
 export class GocardlessSetupPage {
   private readonly currencies = inject(ClubCurrencyService);
@@ -53,6 +63,11 @@ export class GocardlessSetupPage {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
+  protected readonly symbol = computed(() => {
+    const { currency } = this.currentClub();
+    const sign = currencySymbol(currency);
+    return sign === currency.toUpperCase() ? '' : sign;
+  });
   protected readonly available = resource({
     params: stable(() => this.currentClub().countryCode || undefined),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),

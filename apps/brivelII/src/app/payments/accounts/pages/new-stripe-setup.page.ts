@@ -89,8 +89,14 @@ import { StripeAccountService } from '../data/stripe-account.service';
             expand="block"
             [disabled]="!isSound() || !available.value()?.stripeAvailable || doStripe.running()"
             (click)="doStripe.run()"
-            >{{ 'manageClub.accounts.setupStripe.connect' | translate }}</ion-button
           >
+            @if (doStripe.running() || available.isLoading()) {
+              <ion-spinner [attr.aria-label]="'Loading...' | translate" />
+            } @else {
+              {{ 'manageClub.accounts.setupStripe.connect' | translate }}
+              <span class="logo" role="img" aria-label="Stripe" [style.mask-image]="logo"></span>
+            }
+          </ion-button>
         }
       </ion-toolbar>
     </ion-footer>
@@ -101,6 +107,16 @@ import { StripeAccountService } from '../data/stripe-account.service';
     }
     ion-footer p {
       padding-block-end: var(--space-2);
+    }
+    /* White, or whatever can be read on the club's colour. */
+    .logo {
+      inline-size: 58px;
+      block-size: 20px;
+      margin-inline-start: var(--space-2);
+      background: currentcolor;
+      mask-repeat: no-repeat;
+      mask-position: center;
+      mask-size: contain;
     }
   `,
 })
@@ -122,6 +138,7 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
   protected readonly emailAddress = linkedSignal(computed(() => this.currentUser().email));
   protected readonly isLeft = signal(false);
+  protected readonly logo = 'url(./assets/icon/stripe-white.svg)';
   protected readonly isSound = computed(() => this.stripe.validateEmail(this.emailAddress().trim()));
   protected readonly goneToStripe = signal(false);
   protected readonly available = resource({

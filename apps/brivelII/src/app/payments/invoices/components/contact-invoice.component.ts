@@ -7,6 +7,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -16,7 +17,7 @@ import { Task } from '@app/shared/task';
 import { amountAsked, instalmentNumber, isOwnWish, isPastDue, planTotal } from '@common/invoices';
 import { fullName, isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -43,6 +44,7 @@ import { invoiceDetail } from '../invoices.screens';
     SafePipe,
     ThrottleClickDirective,
     TranslatePipe,
+    UserImageComponent,
   ],
   templateUrl: './contact-invoice.component.html',
   styleUrl: './contact-invoice.component.css',
@@ -178,10 +180,13 @@ export class ContactInvoiceComponent {
     if (guestsPaidFor?.length) return guestsPaidFor.flatMap(({ name }) => name || []).join(', ');
     return stripeInvoiceItems[0]?.notes ?? '';
   });
-  protected readonly amendedBy = computed(() => this.nameOf(this.invoice().amendById));
+  protected readonly amendedBy = computed(() => {
+    const contact = this.find(this.invoice().amendById);
+    return contact && fullName(contact);
+  });
   protected readonly createdBy = computed(() => {
     const { creatorId, userAccountId } = this.invoice();
-    return creatorId === userAccountId ? '' : this.nameOf(creatorId);
+    return creatorId === userAccountId ? undefined : this.find(creatorId);
   });
 
   /** Nothing was paid for it yet, and nothing is on its way. */
@@ -288,9 +293,8 @@ export class ContactInvoiceComponent {
     return this.payments.checkForCheckoutProducts(line, clubSeasonId, buyer);
   }
 
-  private nameOf(userAccountId: number | undefined): string {
+  private find(userAccountId: number | undefined): Contact | undefined {
     this.members();
-    const contact = userAccountId ? this.book.getContactSync(userAccountId) : undefined;
-    return contact ? fullName(contact) : '';
+    return userAccountId ? this.book.getContactSync(userAccountId) : undefined;
   }
 }

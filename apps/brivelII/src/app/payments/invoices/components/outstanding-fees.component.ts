@@ -4,6 +4,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { AutoPayBadgeComponent } from '@app/shared/components/auto-pay-badge.component';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
@@ -13,7 +14,6 @@ import { sumOf } from '@common/money';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OutstandingFeesService } from '../data/outstanding-fees.service';
-import { AutoPayBadgeComponent } from './auto-pay-badge.component';
 
 /** How much the club is still owed this season, and the way to who owes it. */
 @Component({

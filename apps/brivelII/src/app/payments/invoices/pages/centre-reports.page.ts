@@ -1,13 +1,4 @@
-import {
-  Component,
-  computed,
-  effect,
-  type ElementRef,
-  inject,
-  signal,
-  untracked,
-  viewChild,
-} from '@angular/core';
+import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -20,13 +11,13 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { LongList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
@@ -69,8 +60,6 @@ import {
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
-const ROW = 48;
-const HEAD = 40;
 
 const reportColumns = (): CentreColumns =>
   columnsOf({
@@ -114,7 +103,15 @@ const fields: Record<SearchType, string> = {
 /** What was asked and paid over some time, and what of it reaches the club's account. */
 @Component({
   selector: 'app-centre-reports',
-  imports: [ionic, DateRangeComponent, MoneyPipe, NotLoadedComponent, TranslatePipe],
+  imports: [
+    ionic,
+    CentreCellDirective,
+    CentreTableComponent,
+    DateRangeComponent,
+    MoneyPipe,
+    NotLoadedComponent,
+    TranslatePipe,
+  ],
   templateUrl: './centre-reports.page.html',
   styleUrl: '../../../shared/components/centre-table.css',
   styles: `
@@ -205,7 +202,7 @@ export class PaymentCentreReportsPage {
 
   protected readonly currentSort = signal<ReportSort>('createdDate');
   protected readonly sortDirection = signal<1 | -1>(1);
-  private readonly subTotals = signal<PayoutDays | undefined>(undefined);
+  protected readonly subTotals = signal<PayoutDays | undefined>(undefined);
   protected readonly columns = signal<CentreColumns>(reportColumns());
 
   private readonly byId = computed(
@@ -255,22 +252,7 @@ export class PaymentCentreReportsPage {
     return this.hasFailNotes() ? [...columns, { key: 'failNotes', width: 260 }] : columns;
   });
   private readonly hasFailNotes = computed(() => this.shown().some(({ failNotes }) => failNotes));
-  protected readonly tableWidth = computed(() =>
-    this.visible().reduce((width, column) => width + column.width, 0),
-  );
-
-  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
-  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
-  protected readonly list = new LongList<ReportRow>({
-    rows: this.rows,
-    key: (row) => this.keyOf(row),
-    height: () => ROW,
-    scroller: this.scroller,
-    body: this.body,
-    covered: () => HEAD,
-    view: () =>
-      [this.currentFilter(), this.currentSort(), this.sortDirection(), this.choiceNames()].join('\n'),
-  });
+  protected readonly view = computed(() => [this.currentFilter(), this.choiceNames()].join('\n'));
 
   readonly runLookup = new Task(async () => {
     const type = this.searchType();
@@ -300,9 +282,9 @@ export class PaymentCentreReportsPage {
       .subscribe((message) => void this.hear(message));
   }
 
-  protected keyOf(row: ReportRow): string | number {
-    return isSubTotal(row) ? `total ${row.paidTimestamp}` : row.stripeInvoiceId;
-  }
+  /** No invoice has an id below 0. */
+  protected readonly idOf = (row: ReportRow) => (isSubTotal(row) ? -row.paidTimestamp : row.stripeInvoiceId);
+  protected readonly nameOf = (row: ReportRow) => (isSubTotal(row) ? '' : row.reference);
 
   protected setSearchType(type: SearchType): void {
     if (type === this.searchType()) return;
@@ -332,27 +314,16 @@ export class PaymentCentreReportsPage {
     await this.modals.open(kindTotals, inputs);
   }
 
-  protected sortBy(key: ReportSort): void {
+  protected sortBy(key: string): void {
     if (this.currentSort() === key) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
-    this.currentSort.set(key);
+    this.currentSort.set(key as ReportSort);
   }
 
-  /** Days go forwards only, and with sub-totals by when it was paid. */
-  protected sortOf(key: string): 'ascending' | 'descending' | undefined {
-    const sorted = this.subTotals() ? 'paidDate' : this.currentSort();
-    if (sortKeys[key] !== sorted) return undefined;
-    const isName = sorted === 'fullName' || sorted === 'productTitle';
-    return isName && this.sortDirection() === -1 ? 'descending' : 'ascending';
-  }
-
-  protected isOpen(row: ReportRow): boolean {
-    return (
-      !isSubTotal(row) &&
-      row.paidTimestamp < 0 &&
-      !['PAID', 'PENDING'].includes(row.goCardlessStatus ?? '') &&
-      !((row.autoPayStatementId ?? 0) > 0)
-    );
-  }
+  /** Days go forwards only. */
+  protected readonly direction = computed(() => {
+    const isName = ['fullName', 'productTitle'].includes(this.currentSort());
+    return isName && !this.subTotals() ? this.sortDirection() : 1;
+  });
 
   protected async editInvoice(row: ReportRow): Promise<void> {
     if (isSubTotal(row)) return;
@@ -438,7 +409,7 @@ export class PaymentCentreReportsPage {
     });
   }
 
-  protected footer(key: string): string {
+  protected readonly footer = (key: string): string => {
     const totals = this.totals();
     if (!totals) return '';
     const cells: Record<string, string> = {
@@ -450,7 +421,7 @@ export class PaymentCentreReportsPage {
       netAmount: this.format(totals.moneyReceived),
     };
     return cells[key] ?? '';
-  }
+  };
 
   private memberText(key: string, { contact }: ReportInvoice): string {
     if (!contact) return '';

@@ -1,6 +1,7 @@
 import {
   Component,
   computed,
+  DestroyRef,
   effect,
   inject,
   input,
@@ -9,7 +10,7 @@ import {
   resource,
   signal,
 } from '@angular/core';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
@@ -19,7 +20,9 @@ import { StripeAccountService } from '@app/payments/accounts/data/stripe-account
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { AutoPayBadgeComponent } from '@app/shared/components/auto-pay-badge.component';
 import { currencySymbol } from '@app/shared/data/texts';
+import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -47,6 +50,7 @@ type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 't
   selector: 'app-payment-fields',
   imports: [
     ionic,
+    AutoPayBadgeComponent,
     ExplainComponent,
     GiftAidComponent,
     ReactiveFormsModule,
@@ -61,6 +65,7 @@ export class PaymentFieldsComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly cards = inject(StripeAccountService);
   private readonly dates = inject(DateTimeService);
+  private readonly destroyed = inject(DestroyRef);
   private readonly debits = inject(GoCardlessService);
   private readonly forms = inject(ProductFormService);
   private readonly modals = inject(ModalService);
@@ -75,7 +80,7 @@ export class PaymentFieldsComponent {
   protected readonly units = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'] as const;
   protected readonly localProduct: Product;
   protected readonly productType: string;
-  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly symbol = computed(() => currencySymbol(this.club().currency || 'gbp'));
 
   /** 1 for all at once; with more there are instalments. */
@@ -158,7 +163,7 @@ export class PaymentFieldsComponent {
     this.localProduct = { ...product };
     this.productType = product.productType?.key ?? '';
     this.isSaved = product.stripeProductId > 0;
-    this.canChoosePlan = this.productType === 'membership' && (!product.cost || !this.isSaved);
+    this.canChoosePlan = ['', 'membership'].includes(this.productType) && (!product.cost || !this.isSaved);
     this.isFree = this.productType === 'donation' || this.productType === 'fine';
     const days = product.displayOptions?.fixedInstalmentDates;
     if (days?.length) this.fixedInstalmentDates.set([...days]);
@@ -187,11 +192,25 @@ export class PaymentFieldsComponent {
       stripeConnectedAccountId: product.stripeConnectedAccountId ?? stripeConnectedAccountId,
       goCardlessAccountId: product.goCardlessAccountId ?? goCardlessAccountId,
     };
-    this.paymentDetailForm.set(
+    const form =
       count > 1
         ? this.forms.configureInstallmentsPaymentForm(known)
-        : this.forms.configureOneoffPaymentForm(known),
-    );
+        : this.forms.configureOneoffPaymentForm(known);
+    this.sameInCash(form);
+    this.paymentDetailForm.set(form);
+  }
+
+  /** Until somebody types another price for cash, it is the card's: a field that was overlooked gives nothing away. */
+  private sameInCash({ controls }: PaymentForm): void {
+    for (const [card, cash] of [
+      [controls.cost, controls.costCash],
+      [controls.instalmentCost, controls.instalmentCostCash],
+    ] as const) {
+      if (card.value !== cash.value) continue;
+      card.valueChanges
+        .pipe(takeUntilDestroyed(this.destroyed))
+        .subscribe((price) => cash.pristine && cash.setValue(price));
+    }
   }
 
   /** What was typed already stays. */

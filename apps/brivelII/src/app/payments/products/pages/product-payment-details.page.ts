@@ -2,9 +2,11 @@ import { Component, inject, viewChild } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
 import { ProductFormService } from '../data/product-form.service';
+import { iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
 
 /** What a product costs. Nothing of it counts before the person goes on. */
 @Component({
@@ -13,6 +15,17 @@ import { ProductFormService } from '../data/product-form.service';
   template: `
     <app-step-header title="productEditor.addPaymentType" (back)="back()" />
     <ion-content>
+      @if (product?.title) {
+        <section>
+          @if (key; as key) {
+            <p class="kind">
+              <ion-icon size="small" aria-hidden="true" [name]="iconOf[key]" />
+              {{ 'productEditor.kinds.' + key | translate }}
+            </p>
+          }
+          <h2>{{ product?.title }}</h2>
+        </section>
+      }
       <app-payment-fields (submitted)="savePaymentDetails()" />
     </ion-content>
     <ion-footer>
@@ -23,11 +36,32 @@ import { ProductFormService } from '../data/product-form.service';
       </ion-toolbar>
     </ion-footer>
   `,
+  styles: `
+    .kind {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      color: var(--ink-soft);
+      font: var(--text-small);
+    }
+    h2 {
+      font: var(--kit-title);
+      overflow-wrap: anywhere;
+    }
+  `,
 })
 export class ProductPaymentDetailsComponent {
   private readonly forms = inject(ProductFormService);
   private readonly stack = inject(IonNav);
   protected readonly fields = viewChild.required(PaymentFieldsComponent);
+
+  protected readonly iconOf = iconOf;
+  protected readonly product = this.forms.fullProduct.value;
+  protected readonly key = this.product?.productType?.key as ProductKey | undefined;
+
+  constructor() {
+    addIcons(kindIcons);
+  }
 
   protected async savePaymentDetails(): Promise<void> {
     if (!(await this.fields().agreesToFreeRest())) return;
