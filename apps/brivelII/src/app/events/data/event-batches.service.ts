@@ -19,6 +19,9 @@ export type BatchResult = 'complete' | 'settings' | undefined;
 /** A save was refused, which the person was told: the others wait. */
 class Stopped extends Error {}
 
+/** The server tells the calendars of all who are invited before the next event comes. */
+export const breath = () => new Promise<void>((later) => setTimeout(later, 300));
+
 /** Many events at once, each saved after the one before. */
 @Injectable({ providedIn: 'root' })
 export class EventBatchesService {
@@ -129,9 +132,11 @@ export class EventBatchesService {
 
   /** Saves one after the other, and shows how far it is. False when one was refused, with which it ends. */
   saveAll(heading: string, changes: readonly Change[]): Promise<boolean> {
-    return this.eachOf(heading, changes, (change, isLast) =>
-      this.save({ ...change, publishICal: isLast }, { isOneOfMany: true }),
-    );
+    return this.eachOf(heading, changes, async (change, isLast) => {
+      const saved = await this.save({ ...change, publishICal: isLast }, { isOneOfMany: true });
+      if (!isLast) await breath();
+      return saved;
+    });
   }
 
   /** Does something to each event, and ends with the first that is refused. */

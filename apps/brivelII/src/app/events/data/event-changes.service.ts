@@ -6,7 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
-import { EventBatchesService } from './event-batches.service';
+import { breath, EventBatchesService } from './event-batches.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { fieldsOf, isSharedBy, sameChangeFor } from './event-saving';
@@ -174,7 +174,11 @@ export class EventChangesService {
     const isDone = await this.batches.eachOf(
       'events.newEvent.multipleFixtures.deleting',
       events,
-      ({ eventFixtureId }) => this.events.deleteEvent(eventFixtureId),
+      async ({ eventFixtureId }, isLast) => {
+        const deleted = await this.events.deleteEvent(eventFixtureId);
+        if (!isLast) await breath();
+        return deleted;
+      },
     );
     if (isDone) this.sayMany(`${events[0]?.eventType}DeletedMultiple`, events.length);
     return isDone;

@@ -25,7 +25,8 @@ import type { CalendarButton } from '../events.screens';
   styles: `
     h2 {
       padding: var(--space-4) var(--space-4) var(--space-2);
-      font: var(--text-name);
+      color: var(--ink-soft);
+      font: var(--text-small);
     }
   `,
 })

@@ -20,7 +20,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { escapeMarkup } from '@app/platform/data/markup';
+import { escapeMarkup, markup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
@@ -527,9 +527,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   private async resetInvites({ eventFixtureId, eventType, contactLabelIds }: EventFixture): Promise<void> {
     const header = this.language.text(`events.detail.reset.${eventType}`);
+    const text = (key: string) => this.language.text(`events.detail.reset.${key}`);
     const ask = await this.alerts.confirm(
       header,
-      'events.detail.reset.question',
+      markup`${text('question')}<br /><br />${text('extra')}`,
       'events.detail.reset.continue',
     );
     if (!ask) return;
