@@ -90,10 +90,10 @@ export class FundraisingForecastPage {
     this.destroyRef.onDestroy(() => this.stop());
   }
 
-  /** Who chooses another sport says which. */
+  /** The sport is asked last: what is missing shows now. Who chooses another one says which. */
   protected validatePart1(): void {
-    if (this.forecastForm.value.sport !== 'Other') return;
-    setTimeout(() => void this.otherSport()?.setFocus(), 300);
+    if (this.forecastForm.value.sport === 'Other') setTimeout(() => void this.otherSport()?.setFocus(), 300);
+    else if (!this.forecastForm.valid) this.forecastForm.markAllAsTouched();
   }
 
   private calculate(): void {

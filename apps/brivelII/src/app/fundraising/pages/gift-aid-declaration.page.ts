@@ -57,7 +57,7 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
   protected readonly isFilled = computed(() =>
     Object.values(this.donorCreate()).every((value: string) => value.trim()),
   );
-  /** The agency didn't answer: the donation stands without it. */
+  /** The agency didn't answer, or takes no declaration: the donation stands without it. */
   protected readonly noGiftAid = signal(false);
   private readonly areConfirmed = computed(() => this.isOwnMoneyConfirm() && this.isDonationConfirm());
   private donorId = '';
@@ -86,9 +86,9 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     this.donorCreate.set({ email, firstName, lastName, addressLine1, postCode, country });
   }
 
-  protected nextTo(): void {
-    this.didDonationConfirm.set(true);
-    this.page.set('donorDetails');
+  protected nextTo(isOn: boolean): void {
+    this.didDonationConfirm.set(isOn);
+    this.page.set(isOn ? 'donorDetails' : 'inActiveAuth');
   }
 
   protected decline(): void {
@@ -129,5 +129,6 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     this.donorId ||= (await this.api.createDonor(donor)).donorId;
     const { activeAuth } = await this.api.setDonorActiveAuth(donor, this.donorId);
     if (activeAuth) await this.close(this.donorId);
+    else this.noGiftAid.set(true);
   });
 }

@@ -3,6 +3,7 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -63,9 +64,15 @@ export class LotteryHubComponent extends LinkedModalScreen {
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
+  private readonly latest = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  /** With what was changed here. */
+  private readonly club = computed(() => {
+    const [opened, latest] = [this.currentClub(), this.latest()];
+    return latest.club === opened.club ? latest : opened;
+  });
 
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
-  protected readonly live = computed(() => !!lotteryOf(this.currentClub())?.live);
+  protected readonly live = computed(() => !!lotteryOf(this.club())?.live);
 
   protected readonly resources = computed(() => {
     const { lottery, onboarding, checklist, story, questions } = Environment.fundraising;
@@ -99,15 +106,13 @@ export class LotteryHubComponent extends LinkedModalScreen {
   }
 
   protected readonly mails: LotteryMail[] = ['club', 'marketing'];
-  protected readonly link = computed(() => ticketPage(this.currentClub()));
+  protected readonly link = computed(() => ticketPage(this.club()));
   /** What the poster shows, as a picture. */
   protected readonly code = resource({
     params: () => this.link(),
     loader: ({ params }) => drawCode(params),
   }).value;
-  protected readonly includeEmailBanner = linkedSignal(
-    () => !!lotteryOf(this.currentClub())?.emailFooterLive,
-  );
+  protected readonly includeEmailBanner = linkedSignal(() => !!lotteryOf(this.club())?.emailFooterLive);
   private readonly sentNow = signal<Partial<Record<LotteryMail, UserAttribute>>>({});
   private readonly sentBefore = {
     club: toSignal(this.attributes.hasAttribute(sentNames.club)),
@@ -119,32 +124,32 @@ export class LotteryHubComponent extends LinkedModalScreen {
   }));
 
   protected genPoster(code: string): void {
-    void this.promotion.genPoster(this.currentClub(), code);
+    void this.promotion.genPoster(this.club(), code);
   }
 
   protected genDD(): void {
-    void this.promotion.genDD(this.currentClub());
+    void this.promotion.genDD(this.club());
   }
 
   protected async sendEmail(kind: LotteryMail): Promise<void> {
     const last = this.lastSent()[kind];
-    const sent = await this.promotion.sendEmail(kind, this.currentUser(), this.currentClub(), last);
+    const sent = await this.promotion.sendEmail(kind, this.currentUser(), this.club(), last);
     if (sent) this.sentNow.update((known) => ({ ...known, [kind]: sent }));
   }
 
   /** Turns back when it couldn't be saved. */
   protected readonly changing = new Task(async (isOn: boolean) => {
     this.includeEmailBanner.set(isOn);
-    const isSaved = await this.promotion.includeBanner(isOn, this.currentUser(), this.currentClub());
+    const isSaved = await this.promotion.includeBanner(isOn, this.currentUser(), this.club());
     if (!isSaved) this.includeEmailBanner.set(!isOn);
   });
 
   protected readonly previewEmail = new Task(() =>
-    this.sponsors.previewEmail(this.currentUser(), this.currentClub()),
+    this.sponsors.previewEmail(this.currentUser(), this.club()),
   );
 
   protected async publishSponsors(): Promise<void> {
-    const done = await this.promotion.publishSponsors(this.currentUser(), this.currentClub());
+    const done = await this.promotion.publishSponsors(this.currentUser(), this.club());
     if (done) void this.toasts.presentToast('fundraising.promote.updated');
   }
 
@@ -157,7 +162,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
   }
 
   protected async create(): Promise<void> {
-    const inputs = { currentUser: this.currentUser(), clubCode: this.currentClub().club };
+    const inputs = { currentUser: this.currentUser(), clubCode: this.club().club };
     await this.close();
     await this.modals.open(lotterySetUp, inputs, { cssClass: 'fullHeight500' });
   }

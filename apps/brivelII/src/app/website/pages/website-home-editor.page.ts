@@ -67,7 +67,7 @@ const parts: Record<string, string> = {
   information: '.info-text',
   contact: 'div:has(> app-site-message-form), .contact-form',
   findUs: '.venue',
-  feed: '.feed',
+  feed: 'div > app-site-feed > .feed',
   sponsors: 'site-part[path$="headlineSponsors.ejs"] > *',
 };
 
@@ -226,6 +226,10 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const { feedChoice, twitterHandle, instagramHandle } = this.data();
     const { twitter, Instagram } = this.stored()?.socialAccounts ?? {};
     return (feedChoice === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter) ?? '';
+  });
+  protected readonly feedSummary = computed(() => {
+    const network = this.data().feedChoice === 'instagram' ? 'Instagram' : 'Twitter';
+    return this.handle() ? `${network}: ${this.handle()}` : this.language.text('website.home.noHandle');
   });
   protected readonly nameOf = venueLabel;
 
