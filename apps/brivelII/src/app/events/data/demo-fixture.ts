@@ -14,12 +14,18 @@ export function isDemoVenue(
   );
 }
 
-/** A sample match on that day, for clubs of that time zone. */
-export function demoFixture(day: DateTime, timezone: string, addressBookId: number): Partial<EventFixture> {
+/** A sample match on that day, for clubs of that time zone. `text` finds its words in the person's language. */
+export function demoFixture(
+  day: DateTime,
+  timezone: string,
+  addressBookId: number,
+  text: (key: string) => string,
+): Partial<EventFixture> {
+  const opponent = text('events.sample.opponent');
   return {
     eventType: 'Fixture',
-    opponent: 'Opposition Team',
-    title: 'vs Opposition Team',
+    opponent,
+    title: `vs ${opponent}`,
     homeFixture: 'Home',
     notificationText: '',
     competitionId: -1,
@@ -31,26 +37,29 @@ export function demoFixture(day: DateTime, timezone: string, addressBookId: numb
     meetTime: day.set({ hour: 14 }).toMillis(),
     addressBookId,
     publishOptions: { teamsheetVisible: true },
-    notes:
-      '<p>Here you can include any other information such as equipment reminders, match tea information or some insipirational pre-match words!</p>',
-    ...placeAndKit(timezone),
+    notes: `<p>${text('events.sample.notes')}</p>`,
+    ...placeAndKit(timezone, text),
   };
 }
 
-function placeAndKit(timezone: string): Partial<EventFixture> {
+function placeAndKit(timezone: string, text: (key: string) => string): Partial<EventFixture> {
   if (timezone.includes('Europe')) {
     return {
       locationAddress: settings.europeanVenue,
       meetLocation: settings.europeanMeetLocation,
-      kit: 'Home Kit - Blue Top, Navy Shorts, Blue Socks',
+      kit: text('events.sample.kits.europe'),
     };
   }
   if (/Pacific|Australia/.test(timezone)) {
-    return { locationAddress: settings.pacificVenue, meetLocation: '', kit: 'Whites' };
+    return {
+      locationAddress: settings.pacificVenue,
+      meetLocation: '',
+      kit: text('events.sample.kits.pacific'),
+    };
   }
   return {
     locationAddress: settings.otherVenue,
     meetLocation: '',
-    kit: 'Home Kit- White tops, navy socks, navy cap',
+    kit: text('events.sample.kits.others'),
   };
 }

@@ -213,7 +213,8 @@ export class MembersTableService {
         this.columns()['reFormComplete']?.visible || asksForForms([...this.searchList(), this.typed()]);
       // The server tells nobody else.
       const maySee = this.rights().clubAdmin;
-      if (wantsForms && maySee && this.allMembers() && !this.signed())
+      // Where nobody is listed, there is nothing to say about forms.
+      if (wantsForms && maySee && this.candidates()?.length && !this.signed())
         untracked(() => void this.checkRegDetails());
     });
     const isLoaded = computed(() => !!this.allMembers());

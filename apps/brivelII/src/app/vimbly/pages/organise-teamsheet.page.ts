@@ -18,9 +18,10 @@ import {
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -56,7 +57,7 @@ const inRow = (person: VimblyTeamsheetPerson) => ({ ...person, [ROW]: ++rows });
   templateUrl: './organise-teamsheet.page.html',
   styleUrls: ['../posts-parts.css', './organise-teamsheet.page.css'],
 })
-export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> {
+export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
 
@@ -68,13 +69,16 @@ export class OrganiseTeamsheetComponent extends ModalScreen<OrganisedTeamsheet> 
   readonly socialPost = input<VimblyPost>();
 
   /** Copies: who closes this without "done" has changed nothing. */
-  protected readonly lists = linkedSignal((): Lists => {
+  private readonly given = computed((): Lists => {
     const copies = (people: readonly VimblyTeamsheetPerson[]) =>
       people.map((person) => inRow({ ...person, fullName: fullNameOf(person) }));
     return { teamsheet: copies(this.teamsheet()), subStaff: copies(this.subStaff()) };
   });
+  protected readonly lists = linkedSignal(() => this.given());
   protected readonly heading = linkedSignal(() => this.staffHeading());
   protected readonly editingStaffHeading = signal(false);
+  protected readonly hasChanges = () =>
+    this.lists() !== this.given() || this.heading() !== this.staffHeading();
   private readonly headingField = viewChild<ElementRef<HTMLInputElement>>('headingField');
 
   protected readonly isSquad = computed(() => this.template() === 'squad');
