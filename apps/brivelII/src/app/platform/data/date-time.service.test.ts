@@ -19,7 +19,10 @@ it('counts days and weeks in the zone of the club', () => {
   expect(dates.toFormat(lateInLondon, 'ccc d MMM HH:mm')).toBe('Sun 4 Aug 23:30');
   expect(dates.toFormat(dates.fromMillis(lateInLondon).startOf('week').toMillis(), 'd')).toBe('29');
 
+  expect(dates.toFormat(lateInLondon, 'hh.mm a')).toBe('11.30 PM');
+
   dates.setTimeZone('Pacific/Auckland');
+  expect(dates.toFormat(lateInLondon, 'h:mm a')).toBe('10:30 AM');
   expect(dates.toFormat(lateInLondon, 'ccc d MMM HH:mm')).toBe('Mon 5 Aug 10:30');
   expect(dates.fromFormat('05/08/2024', 'dd/MM/yyyy').toMillis()).toBe(Date.UTC(2024, 7, 4, 12));
   expect(dates.fromFormat('31/02/2023', 'dd/MM/yyyy').isValid).toBe(false);

@@ -53,7 +53,8 @@ export class DateTimeService {
   }
 
   toFormat(time: number, format: string): string {
-    return this.fromMillis(time).toFormat(this.inLanguage(format));
+    const moment = this.fromMillis(time);
+    return moment.toFormat(this.inLanguage(format, moment.hour));
   }
 
   /** Changes each minute, for texts that say how long ago something was. */
@@ -160,9 +161,9 @@ export class DateTimeService {
     return new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' }).format(amount, unit);
   }
 
-  /** Spanish puts the day first, and joins a date's words: "6 ago", "6 de agosto de 2014". */
-  private inLanguage(format: string): string {
-    if (this.language.current() !== 'es') return format;
+  /** "2:00 PM" in English. Spanish puts the day first, and joins a date's words: "6 ago", "6 de agosto de 2014". */
+  private inLanguage(format: string, hour: number): string {
+    if (this.language.current() !== 'es') return format.replace(/\ba$/, hour < 12 ? "'AM'" : "'PM'");
     return format
       .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
       .replace(/\b(dd?) (LLLL|MMMM)\b/, "$1 'de' $2")
