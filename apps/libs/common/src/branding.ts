@@ -47,6 +47,15 @@ export function isStockImage(address: string | undefined): boolean {
   return !!address?.includes('Actual.png');
 }
 
+/** The cover that the club shows; empty when it has none of its own, or hides it. */
+export function coverOf({
+  bannerImage,
+  branding,
+}: Partial<Pick<ClubRecord, 'bannerImage' | 'branding'>>): string {
+  const isShown = branding?.bannerImageVisible !== false && !isStockImage(bannerImage);
+  return (isShown && bannerImage) || '';
+}
+
 /**
  * A club that chose its colours keeps the stock pictures that it began with. This gives it the crest in its colours, and
  * no cover: visitors of its website take one for a photo of something.

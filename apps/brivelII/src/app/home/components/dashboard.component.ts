@@ -23,6 +23,7 @@ import { FirstViewService } from '@app/shared/data/first-view.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { coverOf } from '@common/branding';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
@@ -85,7 +86,9 @@ export class DashboardComponent {
   /** Opens with the club's band: on a phone, where no strip says the club's name. */
   readonly showHeader = input(false);
 
-  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  private readonly isMobile = inject(ResolutionService).isMobileResolution;
+  /** On a phone the club's band has it. */
+  protected readonly hasCover = computed(() => !this.isMobile && !!coverOf(this.currentClub()));
   protected readonly search = viewChild(MobileHeaderSearchComponent);
   /** Who is yet to be let in sees nothing of the club but that. */
   protected readonly waits = computed(() => isWaiting(this.currentUser()));

@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { cropper } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { isStockImage } from '@common/branding';
+import { coverOf, isStockImage } from '@common/branding';
 import type { Branding } from '@common/wire/club';
 import type { FoundImage } from '@common/wire/settings';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -61,9 +61,8 @@ export class LogoOptionsComponent {
   protected readonly showEdit = computed(() => !!this.current() && !isStockImage(this.current()));
   protected readonly logo = computed(() => address(this.branding().logo));
   protected readonly cover = computed(() => {
-    const banner = this.club()?.bannerImage;
-    const shown = this.branding().bannerImageVisible !== false && banner && !isStockImage(banner);
-    return shown ? `url(${JSON.stringify(address(banner))})` : '';
+    const cover = coverOf(this.club() ?? {});
+    return cover && `url(${JSON.stringify(address(cover))})`;
   });
   protected readonly isNewLogo = computed(() => isUnsaved(this.branding().logo));
   protected readonly whiteBorder = computed(() => {

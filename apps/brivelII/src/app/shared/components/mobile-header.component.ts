@@ -16,7 +16,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isStockImage } from '@common/branding';
+import { coverOf, isStockImage } from '@common/branding';
 import { setsUpClub } from '@common/rights';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -61,9 +61,8 @@ export class MobileHeaderComponent {
   /** The club still has the cover that it began with. */
   private readonly bannerNeverChanged = computed(() => isStockImage(this.currentClub().bannerImage));
   protected readonly getCoverImage = computed(() => {
-    const { bannerImage } = this.currentClub();
-    const shown = this.branding().bannerImageVisible !== false && bannerImage && !this.bannerNeverChanged();
-    return shown ? `url(${JSON.stringify(mediaAddress(bannerImage))})` : '';
+    const cover = coverOf(this.currentClub());
+    return cover && `url(${JSON.stringify(mediaAddress(cover))})`;
   });
   private readonly mayEdit = computed(
     () =>
