@@ -34,7 +34,7 @@ const OUTDATED = '2.0.00';
               />
             }
             <ion-label>
-              <b>{{ row.version }}</b>
+              <b>{{ row.version }}</b>&ngsp;
               @if (row.isCurrent) {
                 <span class="chip">{{ 'membersCenter.versions.current' | translate }}</span>
               }

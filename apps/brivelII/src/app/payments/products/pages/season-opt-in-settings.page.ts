@@ -36,19 +36,20 @@ import { TranslatePipe } from '@ngx-translate/core';
             'seasonOptInSettings.cutOff' | translate
           }}</ion-toggle>
         </ion-item>
-        @if (ageGroupDate()) {
-          <ion-item>
-            <ion-input
-              type="date"
-              [label]="'seasonOptInSettings.day' | translate"
-              [value]="day()"
-              (ionInput)="dateSelected($event.detail.value)"
-            />
-          </ion-item>
-        }
       </ion-list>
-      <p class="soft">{{ 'seasonOptInSettings.explain' | translate }}</p>
-      <p class="soft">{{ 'seasonOptInSettings.example' | translate }}</p>
+      <div class="soft">
+        <p>{{ 'seasonOptInSettings.explain' | translate }}</p>
+        <p>{{ 'seasonOptInSettings.example' | translate }}</p>
+      </div>
+      @if (ageGroupDate()) {
+        <ion-input
+          type="date"
+          labelPlacement="stacked"
+          [label]="'seasonOptInSettings.day' | translate"
+          [value]="day()"
+          (ionInput)="dateSelected($event.detail.value)"
+        />
+      }
     </ion-content>
     <ion-footer>
       <ion-toolbar>
