@@ -136,6 +136,7 @@ test.describe('a coach', () => {
     const maybe = page.getByRole('button', { name: 'Maybe', exact: true }).first();
     await maybe.click({ timeout: 60_000 });
     await expect(page.getByRole('button', { name: 'Sami: Maybe. Change' }).first()).toBeVisible();
-    expect(server.received('respondToEvent').at(-1)?.fields['targetUserAccountId']).toBe(userAccountId);
+    const answeredFor = () => server.received('respondToEvent').at(-1)?.fields['targetUserAccountId'];
+    await expect.poll(answeredFor).toBe(userAccountId);
   });
 });

@@ -85,7 +85,7 @@ test('who opens the app again within five minutes sees that the match was moved'
   pageOf,
   server,
 }) => {
-  const id = plan(server.world, 48, ['Sami Haddad']);
+  const id = plan(server.world, 24, ['Sami Haddad']);
   const parent = await pageOf('Noor Haddad', 'saltmarsh');
   await parent.goto('/app/dashboard');
   await expect(card(parent)).toBeVisible(start);
@@ -104,7 +104,7 @@ test('who opens the app again within five minutes sees that the match was moved'
 
 test('what one parent confirms, the other isn’t asked again', async ({ pageOf, server, page }) => {
   await page.close();
-  plan(server.world, 48, ['Sami Haddad']);
+  plan(server.world, 2, ['Sami Haddad']);
   const [mother, father] = [
     await pageOf('Noor Haddad', 'saltmarsh'),
     await pageOf('Mateusz Łuczak', 'saltmarsh'),

@@ -120,6 +120,8 @@ export interface WorldOptions {
   key?: string;
   /** No real money moves: cards for trying out pay, and administrators may do as if something were paid. */
   testPayments?: boolean;
+  /** The demo's weeks lie around every day as around a Thursday: who tests finds the same events next. */
+  alwaysThursday?: boolean;
 }
 
 const wrongTriesACode = 5;
@@ -140,6 +142,7 @@ export class World {
   private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
   readonly testPayments: boolean;
+  readonly alwaysThursday: boolean;
   /** Set by the server while it has connections. */
   deliver: (push: Delivery) => unknown = () => 0;
   /** The names of a person's connections, one for each device that is there now. */
@@ -169,9 +172,15 @@ export class World {
   /** The last one-time code for each address, number or other purpose, also when it was used or is too old. */
   readonly codes = new Map<string, IssuedCode>();
 
-  constructor({ size = 'usual', key = randomUUID(), testPayments = false }: WorldOptions = {}) {
+  constructor({
+    size = 'usual',
+    key = randomUUID(),
+    testPayments = false,
+    alwaysThursday = false,
+  }: WorldOptions = {}) {
     this.size = size;
     this.testPayments = testPayments;
+    this.alwaysThursday = alwaysThursday;
     this.key = key;
     seedClubs(this);
     this.begun = new Set(this.clubs.keys());
