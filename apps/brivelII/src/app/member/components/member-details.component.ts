@@ -133,7 +133,7 @@ export class MemberDetailsComponent {
   ): Promise<void> {
     const { checked } = detail;
     if (checked === !!contact.address[field]) return;
-    if (!(await this.profiles.update(contact, { [field]: checked }))) target.checked = !checked;
+    await springsBack({ detail, target }, this.profiles.update(contact, { [field]: checked }));
   }
 
   protected async editNotes({ address, userAccountId }: Contact): Promise<void> {
@@ -148,7 +148,10 @@ export class MemberDetailsComponent {
 }
 
 /** What could not be saved doesn't stay ticked. */
-async function springsBack({ target, detail }: CheckboxCustomEvent, saving: Promise<unknown>): Promise<void> {
+async function springsBack(
+  { target, detail }: Pick<CheckboxCustomEvent | ToggleCustomEvent, 'target' | 'detail'>,
+  saving: Promise<unknown>,
+): Promise<void> {
   const saved = await saving.catch((error) => {
     target.checked = !detail.checked;
     throw error;

@@ -5,6 +5,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
+import type { RadioGroupCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type OptInStatus, seasonOptInStatus } from '../data/member-page';
 import { MemberProfileService } from '../data/member-profile.service';
@@ -24,11 +25,7 @@ import { MemberProfileService } from '../data/member-profile.service';
         <ion-icon slot="icon-only" name="information-circle-outline" />
       </ion-button>
     </header>
-    <ion-radio-group
-      [value]="status()"
-      [attr.aria-label]="title()"
-      (ionChange)="change.run($event.detail.value)"
-    >
+    <ion-radio-group [value]="status()" [attr.aria-label]="title()" (ionChange)="change.run($event)">
       @for (answer of answers; track answer) {
         <ion-radio justify="start" labelPlacement="end" [value]="answer" [disabled]="change.running()">
           {{ 'contactDetail.season.' + answer | translate }}
@@ -54,9 +51,14 @@ export class SeasonChoiceComponent {
     return (seasons && seasons.find(({ clubSeasonId }) => clubSeasonId === this.seasonId())?.title) || '';
   });
 
-  protected readonly change = new Task((status: OptInStatus) =>
-    this.profiles.changeSeasonOptInStatus(this.contact(), status, this.seasonId()),
-  );
+  protected readonly change = new Task(async ({ detail, target }: RadioGroupCustomEvent<OptInStatus>) => {
+    try {
+      await this.profiles.changeSeasonOptInStatus(this.contact(), detail.value, this.seasonId());
+    } finally {
+      // What could not be saved springs back.
+      target.value = this.status();
+    }
+  });
 
   protected explain(event: Event): void {
     event.stopPropagation();

@@ -23,6 +23,11 @@ export class LoaderService {
   /** Whether the server can be asked. The connection to it says so. */
   isConnected = () => Promise.resolve(true);
 
+  /** For work that holds the screen in its own way: fails when there is no connection. */
+  async insistOnConnection(): Promise<void> {
+    if (!(await this.isConnected())) throw this.failure('noConnection');
+  }
+
   /**
    * Shows a loader until the work answers, fails, or has taken `limit` milliseconds. Without a connection the work
    * doesn't begin.
@@ -37,18 +42,21 @@ export class LoaderService {
       message: typeof message === 'string' ? escapeMarkup(this.language.text(message)) : message,
     });
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const failure = (why: string) => new TimeOutError(this.language.text(`platform.${why}`));
     try {
       await loader.present();
-      if (!offline && !(await this.isConnected())) throw failure('noConnection');
+      if (!offline) await this.insistOnConnection();
       const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(failure('tookTooLong')), limit);
+        timer = setTimeout(() => reject(this.failure('tookTooLong')), limit);
       });
       return await Promise.race([work(), late]);
     } finally {
       clearTimeout(timer);
       await loader.dismiss();
     }
+  }
+
+  private failure(why: 'noConnection' | 'tookTooLong'): TimeOutError {
+    return new TimeOutError(this.language.text(`platform.${why}`));
   }
 }
 

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject } from 'rxjs';
 
@@ -12,10 +13,12 @@ const wait = (time: number) => new Promise((later) => setTimeout(later, time));
 export class ProgressService {
   private readonly controller = inject(ModalController);
   private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
 
   /**
    * Does the work for one after the other, and shows how far it is. It stops at the first that fails, and with `canStop`
-   * when the person has had enough. True when all were done.
+   * when the person has had enough. True when all were done. Without a connection it doesn't begin, and fails as a
+   * loader does: nobody could leave it.
    */
   async each<T>(
     heading: string,
@@ -24,6 +27,7 @@ export class ProgressService {
     { canStop = false } = {},
   ): Promise<boolean> {
     if (!items.length) return true;
+    await this.loader.insistOnConnection();
     const progressIndexBehaviour = new BehaviorSubject(0);
     const { ProgressModalComponent } = await import('../components/progress-modal.component');
     const modal = await this.controller.create({
