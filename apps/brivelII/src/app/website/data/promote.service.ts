@@ -9,6 +9,7 @@ import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
 import { stateOf } from './featured';
+import { followed } from './site-links';
 
 /** What the first page of the club's website features, and what members would like to see there. */
 @Injectable({ providedIn: 'root' })
@@ -41,6 +42,14 @@ export class PromoteService {
     const prepared: WebsiteFeature[] = [];
     for (const feature of features) prepared.push(await this.withEvent(feature, labels));
     return prepared;
+  }
+
+  /** Features of a page lead to its new address: else the first page would leave them out. */
+  async follow(from: string, to: string): Promise<void> {
+    const all = (await told(this.toasts, this.allFeatures())) || [];
+    for (const one of all.filter(({ pageUrl }) => followed(pageUrl, from, to) !== pageUrl)) {
+      await told(this.toasts, this.requestFeature({ ...one, pageUrl: to }));
+    }
   }
 
   /** Leaves nothing on the first page. What was there stays among the expired ones. */

@@ -11,6 +11,7 @@ import { firstKnown } from '@common/first-known';
 import type { SitePage } from '@common/wire/website';
 import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
+import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';
 import { SiteFilesReader } from './site-files';
 import { SiteSettingsService } from './site-settings.service';
@@ -48,6 +49,7 @@ function setUp() {
       provide(HttpService, { absoluteGetText: () => of(JSON.stringify(beginning)) }),
       provide(RoPublishService, { forgetPages: () => undefined }),
       provide(SiteSettingsService, { pagesBackupTime: async () => undefined, follow }),
+      provide(PromoteService, { follow }),
       provide(SponsorsService, { follow }),
       provide(SiteWriter, { mayEdit: () => true }),
       provide(SitesPagesService, records),

@@ -14,6 +14,7 @@ import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { withFollowed } from './home-page';
 import { mergeChanges } from './merge-changes';
+import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';
 import { SiteData } from './site-data';
 import { plainAddress } from './site-links';
@@ -30,6 +31,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private readonly http = inject(HttpService);
   private readonly labels = inject(ContactLabelService);
   private readonly menu = inject(WebMenuService);
+  private readonly promotes = inject(PromoteService);
   private readonly readers = inject(RoPublishService);
   private readonly records = inject(SitesPagesService);
   private readonly settings = inject(SiteSettingsService);
@@ -85,6 +87,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       if (isStored && latest && latest.url !== kept.url) {
         await this.menu.follow(latest.url, kept.url);
         await this.follow(latest.url, kept.url);
+        if (this.writer.mayEdit(this.currentClub)) await this.promotes.follow(latest.url, kept.url);
       }
       return kept;
     });

@@ -1,0 +1,15 @@
+import { TestBed } from '@angular/core/testing';
+import { expect, it } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { PromoteService } from './promote.service';
+
+it('goes on featuring a page that got another address', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  const promotes = TestBed.inject(PromoteService);
+  const [featured, ...others] = await promotes.allFeatures();
+  if (!featured || !others.length) throw new Error('Nothing is featured');
+  await promotes.follow(`/${featured.pageUrl}`, 'moved');
+  const pages = (await promotes.allFeatures()).map(({ pageUrl }) => pageUrl);
+  expect(pages).toEqual(['moved', ...others.map(({ pageUrl }) => pageUrl)]);
+});
