@@ -12,6 +12,7 @@ test('an administrator tries how people join, and stays signed in', async ({ pag
   await inside.getByRole('button', { name: 'Continue' }).click();
   await inside.getByRole('button', { name: 'I am joining myself' }).click();
   await page.getByRole('button', { name: /^Put in first/ }).click();
+  await page.getByRole('button', { name: /^Put in last/ }).click();
   await page.getByRole('button', { name: /^Put in 09/ }).click();
   await page
     .getByRole('button', { name: /@sample/ })
@@ -19,6 +20,10 @@ test('an administrator tries how people join, and stays signed in', async ({ pag
     .click();
   await expect(inside.getByLabel('First name')).toHaveValue(/^first\d+$/);
   await expect(inside.getByLabel('Email')).toHaveValue(/@sample/);
+  await inside.getByRole('button', { name: 'Next', exact: true }).click();
+  await expect(page.getByRole('heading', { name: 'Parent or player?' })).toBeVisible();
+  await inside.getByRole('button', { name: 'Yes, I register them' }).click();
+  await expect(page.getByRole('heading', { name: 'Guardian Details' })).toBeVisible();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(page.getByRole('heading', { name: 'Registration', exact: true })).toBeVisible();
   await page.reload();

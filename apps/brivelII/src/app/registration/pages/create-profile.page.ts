@@ -210,16 +210,25 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
       myDetailsForm: steps.myDetailsForm(),
       dependantDetailsForm: steps.dependantDetailsForm(),
     };
-    const form = theForm && Object.hasOwn(forms, theForm) ? forms[theForm] : undefined;
+    // A junior's guardian is the second person.
+    const isSecond = steps.currentSlide() === 2 && steps.isDependant();
+    const name = isSecond && theForm === 'myDetailsForm' ? 'dependantDetailsForm' : theForm;
+    const form = name && Object.hasOwn(forms, name) ? forms[name] : undefined;
     const isAsked = form && Object.hasOwn(form.controls, theControl);
     if (isAsked) (form.get(theControl) as FormControl<unknown>).setValue(theString);
   }
 
   /** Another step is in front. */
   private shown(): void {
-    const slide = this.joining()?.currentSlide();
-    if (slide === 2) this.preview.regEventBehaviour.next('DependantDetails');
-    if (slide === 3) this.preview.regEventBehaviour.next('ConfirmDetails');
+    const steps = this.joining();
+    if (!steps) return;
+    const told = [
+      `/club/register/${this.clubShortcode()}/profile`,
+      steps.isGuardian() ? 'AdultDetails' : 'PlayerDetailsOver18',
+      steps.isDependant() ? 'GuardianDetails' : 'DependantDetails',
+      'ConfirmDetails',
+    ];
+    this.preview.regEventBehaviour.next(told[steps.currentSlide()] ?? '');
     void this.content()?.scrollToTop();
   }
 
@@ -238,9 +247,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private async openGuardianModal(): Promise<boolean | undefined> {
     this.preview.regEventBehaviour.next('GuardianModal');
     const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
-    if (answer) {
-      this.preview.regEventBehaviour.next(answer.isGuardian ? 'AdultDetails' : 'PlayerDetailsOver18');
-    }
+    if (!answer) this.shown();
     return answer?.isGuardian;
   }
 
