@@ -18,6 +18,7 @@ import { MembershipStatusService } from '@app/payments/invoices/data/membership-
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -82,6 +83,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly money = inject(MoneyService);
+  private readonly loader = inject(LoaderService);
   private readonly settlement = inject(SettlementService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
@@ -448,7 +450,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   private async add(event: EventFixture, contacts: Contact[]): Promise<void> {
     this.register.changes = true;
-    await this.pickers.addContactsOneByOne(contacts, event);
+    await this.loader.withLoader(() => this.pickers.addContactsOneByOne(contacts, event), 60_000);
   }
 
   private async paymentCheck(eventFixtureId: number): Promise<void> {

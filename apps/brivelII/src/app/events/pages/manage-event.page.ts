@@ -486,7 +486,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     });
     const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
     if (!added?.length) return;
-    await this.pickers.addContactsOneByOne(added, event);
+    await this.loader.withLoader(() => this.pickers.addContactsOneByOne(added, event), 60_000);
     this.selection.debounceChanges();
   }
 
