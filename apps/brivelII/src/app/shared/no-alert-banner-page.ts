@@ -4,7 +4,10 @@ import { ModalScreen } from './modal.service';
 
 /** A page during which the app-wide alert banner stays hidden. It may open over others as well. */
 @Directive()
-export abstract class NoAlertBannerPage extends ModalScreen<void> implements ViewDidEnter, ViewDidLeave {
+export abstract class NoAlertBannerPage<Result = void>
+  extends ModalScreen<Result>
+  implements ViewDidEnter, ViewDidLeave
+{
   private again?: ReturnType<typeof setTimeout>;
 
   ionViewDidEnter(): void {

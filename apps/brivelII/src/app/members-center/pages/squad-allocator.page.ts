@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { foldText, wordsOf } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -88,10 +89,10 @@ export class SquadAllocatorComponent {
   protected readonly sendNotifications = signal(true);
   protected readonly typed = signal('');
   protected readonly shown = computed(() => {
-    const wanted = this.typed().trim().toLowerCase();
+    const wanted = wordsOf(this.typed());
     return this.squads
       .viewContactLabels()
-      .filter(({ contactLabel }) => contactLabel.name.toLowerCase().includes(wanted));
+      .filter(({ contactLabel }) => wanted.every((word) => foldText(contactLabel.name).includes(word)));
   });
 
   protected toggleNotifications(): void {

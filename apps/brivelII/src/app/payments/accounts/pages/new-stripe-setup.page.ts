@@ -20,7 +20,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -120,7 +120,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
     }
   `,
 })
-export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boolean }> {
+export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated: boolean }> {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);

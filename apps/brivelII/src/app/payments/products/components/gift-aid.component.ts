@@ -24,6 +24,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           {{ 'giftAid.connected' | translate: { id } }}
         </p>
       } @else {
+        <ion-icon class="picture" name="gift-outline" aria-hidden="true" />
         <p>{{ 'giftAid.explain' | translate }}</p>
         <div class="buttons">
           @if (pages.login) {
@@ -56,8 +57,12 @@ import { TranslatePipe } from '@ngx-translate/core';
       align-items: center;
       gap: var(--space-2);
     }
-    ion-icon {
+    .connected ion-icon {
       color: var(--yes);
+    }
+    .picture {
+      color: var(--first-text);
+      font-size: 40px;
     }
     a {
       color: var(--first-text);
