@@ -108,11 +108,12 @@ export class BroadcastService {
     await this.wss.request('sendNotification', { userAccountIds, message, targetUrl, showNotification });
   }
 
-  /** The message as a mail shows it: its subject and its markup. False when that can't be had, which the person was told. */
+  /** The message as a mail shows it, above the club's foot: its subject and its markup. False when that can't be had, which the person was told. */
   async previewEmail(
     text: string,
     firstName: string,
     files: string[],
+    foot: string,
   ): Promise<{ subject: string; html: string } | false> {
     const page = await this.members.getMessageTemplate(TEMPLATE);
     if (!page) return false;
@@ -125,7 +126,8 @@ export class BroadcastService {
     const sender = this.user.getCurrentUser();
     const html = body
       .replace('!message', () => written + attached)
-      .replace('!portraitSrc', () => escapeMarkup(mailPortrait(sender)));
+      .replace('!portraitSrc', () => escapeMarkup(mailPortrait(sender)))
+      .replace('</body>', () => `${foot}</body>`);
     const { title = '' } = this.clubs.getCurrentClub();
     const club = title.slice(0, 10) + (title.length > 10 ? '...' : '');
     return {

@@ -43,6 +43,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
+import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
@@ -117,6 +118,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   private readonly picker = inject(AttachmentPickerService);
   private readonly resolution = inject(ResolutionService);
   private readonly sheets = inject(AttachmentSheetService);
+  private readonly sponsors = inject(SponsorsService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
@@ -413,7 +415,9 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const first = this.recipients().find((one) => 'firstName' in one);
     const firstName = first && 'firstName' in first ? first.firstName : '';
     const text = [this.messageText().trim(), this.sharingWords()].filter(Boolean).join('\n');
-    const mail = await this.broadcasts.previewEmail(text, firstName, names);
+    const foot = await this.sponsors.mailFoot(this.currentClub());
+    if (foot === undefined) return;
+    const mail = await this.broadcasts.previewEmail(text, firstName, names, foot);
     if (mail) await this.modals.open(mailPreview, mail);
   }
 

@@ -114,20 +114,29 @@ export class SponsorsService extends SiteData<SponsorList> {
     return this.saveSponsor();
   }
 
-  /** Shows a mail of the club with what stands at its foot: the lottery's banner, and the sponsors marked for mails. */
-  async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
+  /**
+   * What stands below the club's mails, as markup: the lottery's banner, and the sponsors marked for mails while the club
+   * shows them there, or with `all` also before. Undefined when that can't be had, which the person is told.
+   */
+  async mailFoot({ partnerData, sitesData }: ClubRecord, all = false): Promise<string | undefined> {
+    const lottery = partnerData?.brivelLottery;
+    if (!all && !sitesData?.sponsorsInEmail) return mailFoot([], lottery);
     if (!this.held.value) await this.load();
     const list = this.held.value;
+    if (list) return mailFoot([...list.headline, ...list.secondary], lottery);
+    void this.toasts.presentToast('contacts.noMailPreview');
+    return undefined;
+  }
+
+  /** Shows how a mail of the club looks. */
+  async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
+    const foot = await this.mailFoot(club, true);
+    if (foot === undefined) return;
     // Only who looks at mails needs what makes them.
     const { BroadcastService } = await import('@app/chats/data/broadcast.service');
-    const mail = list && (await this.injector.get(BroadcastService).previewEmail(SAMPLE, '', []));
-    if (!mail) return;
-    const none = this.language.text('website.sponsorPage.noneInMails');
-    const foot = mailFoot([...list.headline, ...list.secondary], club.partnerData?.brivelLottery) || none;
-    await this.modals.open(mailPreview, {
-      ...mail,
-      html: mail.html.replace('</body>', () => `${foot}</body>`),
-    });
+    const below = foot || this.language.text('website.sponsorPage.noneInMails');
+    const mail = await this.injector.get(BroadcastService).previewEmail(SAMPLE, '', [], below);
+    if (mail) await this.modals.open(mailPreview, mail);
   }
 
   /** From the device while its copy is fresh. Undefined when they are not known and can't be read now. */

@@ -79,7 +79,7 @@ import { SiteMembersService } from '../data/site-members.service';
               <app-entry-tools [name]="nameOf(entry)" (edit)="selected.set(entry)" (remove)="remove(entry)" />
             </li>
           } @empty {
-            <li>{{ 'website.blocks.noContacts' | translate }}</li>
+            <li class="none">{{ 'website.blocks.noContacts' | translate }}</li>
           }
         </ul>
         <ion-button fill="outline" (click)="add()">
@@ -120,6 +120,9 @@ import { SiteMembersService } from '../data/site-members.service';
       min-block-size: 60px;
       padding-inline: var(--space-2) 0;
       background: var(--card);
+    }
+    .none {
+      padding-inline-start: var(--space-4);
     }
     li > span {
       flex: 1;

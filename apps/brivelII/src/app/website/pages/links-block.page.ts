@@ -75,7 +75,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
               />
             </li>
           } @empty {
-            <li>{{ 'website.headerFooter.noLinks' | translate }}</li>
+            <li class="none">{{ 'website.headerFooter.noLinks' | translate }}</li>
           }
         </ul>
         <ion-button fill="outline" (click)="start(links().length)">
@@ -104,6 +104,9 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
       min-block-size: 52px;
       padding-inline: var(--space-2) 0;
       background: var(--card);
+    }
+    .none {
+      padding-inline-start: var(--space-4);
     }
     li span {
       flex: 1;
