@@ -5,9 +5,10 @@ import { CameraService } from '@app/platform/data/camera.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
-import { FeedbackService } from '@app/shared/data/feedback.service';
 import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalService } from '@app/shared/modal.service';
+import { needHelp } from '@app/sign-up/sign-up.screens';
 import { Environment } from '@common/environment';
 import {
   fullTimeTeam,
@@ -46,10 +47,10 @@ const zones = [
 export class ImportQuestionsService {
   private readonly alerts = inject(AlertsService);
   private readonly chats = inject(OpenChatService);
-  private readonly feedback = inject(FeedbackService);
   private readonly files = inject(CameraService);
   private readonly importService = inject(ImportFixturesService);
   private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly sheets = inject(SpreadsheetsService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(GeneralUtilsService);
@@ -87,11 +88,7 @@ export class ImportQuestionsService {
       form: 'fixtures.help.form',
     });
     if (way === 'chat') await this.chats.openSupportChat();
-    if (way !== 'form') return;
-    const text = await this.alerts.type('fixtures.help.form', 'fixtures.help.write', { type: 'textarea' });
-    if (!text) return;
-    this.feedback.sendFeedback('Import fixtures', text);
-    await this.toasts.presentToast('fixtures.help.thanks');
+    if (way === 'form') await this.modals.open(needHelp, { fromPage: 'import fixtures' });
   }
 
   /** What a column holds, or that it goes. */
