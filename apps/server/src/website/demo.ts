@@ -31,6 +31,7 @@ export const newSite = (countryCode = ''): Site => ({
     ['menu.json', JSON.stringify(newMenu(languageOf({ countryCode })))],
     ['sponsors.json', '{}'],
     ['site-settings.json', '{}'],
+    ['site-images.json', '[]'],
   ]),
   features: new Map(),
 });

@@ -8,6 +8,7 @@ import {
   input,
   linkedSignal,
   signal,
+  untracked,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -62,7 +63,11 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
 
   private readonly field = viewChild<ElementRef<HTMLInputElement>>('files');
   private readonly all = toSignal(this.images.viewAllSiteImages);
-  protected readonly selectedSegment = signal<'UPLOAD' | 'LIBRARY'>('LIBRARY');
+  /** Who has no pictures yet begins with the first one. */
+  protected readonly selectedSegment = linkedSignal<boolean, 'UPLOAD' | 'LIBRARY'>({
+    source: computed(() => !!this.all()),
+    computation: () => (untracked(this.all)?.length === 0 ? 'UPLOAD' : 'LIBRARY'),
+  });
   private readonly before = computed(() => this.imageBlockData() ?? []);
   protected readonly chosen = linkedSignal<SiteImage[]>(() => this.before());
   /** One picture is chosen again with a tap. */
