@@ -302,11 +302,13 @@ export abstract class Sending extends Messages {
 
   /** Says that the person looks at a conversation, and learns how far the others are. */
   async openedConversation(conversation: Conversation): Promise<void> {
-    const answer = await this.wss.request(
-      'openedConversation',
-      keyOf(conversation),
-      this.clubOf(conversation),
-    );
+    const answer = await this.wss
+      .request('openedConversation', keyOf(conversation), this.clubOf(conversation))
+      .catch((error: unknown) => {
+        // Nobody waits for it, and the chat can be read all the same.
+        if (!(error instanceof RequestError)) throw error;
+      });
+    if (!answer) return;
     const users = answer.conversationUsers;
     const present = users.filter(isInConversation);
     if (!present.length) return;

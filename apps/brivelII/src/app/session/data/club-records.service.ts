@@ -92,7 +92,7 @@ export class ClubRecordsService {
       return this.updateClub(dravoVoucher, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher', 'No');
+      void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher');
       return false;
     }
   }

@@ -140,7 +140,7 @@ export class ReelsPage {
   }
 
   private those(state: FeatureState) {
-    return computed(() => featuresIn(state, this.features.value() ?? []));
+    return computed(() => featuresIn(state, this.features.hasValue() ? this.features.value() : []));
   }
 }
 
