@@ -259,6 +259,20 @@ it('starts a chat with a member once, and leaves nothing behind when that is ref
   expect(rows.filter(({ conversationId }) => conversationId < 1)).toEqual([]);
 });
 
+it('prepares a text before what the person has begun to write, also in an open chat', async () => {
+  const { chats, list } = await open('Noor Haddad');
+  const { conversationId } = list()[0] as Conversation;
+  const drafts: string[] = [];
+  chats.prepared.subscribe(({ draft }) => drafts.push(draft));
+  chats.keepDraft(conversationId, 'About the bus');
+  for (const text of ['Can you play?', 'Can you train?']) {
+    void chats.prepareMessage(conversationId, text);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(drafts).toEqual(['Can you play?\nAbout the bus', 'Can you train?\nAbout the bus']);
+  expect(list().find((chat) => chat.conversationId === conversationId)?.pendingMessageText).toBe(drafts[1]);
+});
+
 it('knows at once that the person has left a group', async () => {
   const { chats, list, world } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Quiz and curry night') as Conversation;

@@ -52,7 +52,9 @@ export function partsOfDraft(draft = ''): { prepared: string; typed: string } {
 
 /** A prepared message for a chat in which the person has begun to write something of their own: that follows. */
 export function withDraft(prepared: string, draft = '', preparedBefore = ''): string {
-  const own = draft === preparedBefore ? '' : partsOfDraft(draft).typed.trim();
+  const before = preparedBefore.trimEnd();
+  const rest = draft.startsWith(before) ? draft.slice(before.length) : draft;
+  const own = partsOfDraft(rest).typed.trim();
   if (!own || prepared.includes(own)) return prepared;
   return `${prepared.trimEnd()}${partsOfDraft(prepared).typed.trim() ? '\n' : ' '}${own}`;
 }

@@ -109,9 +109,8 @@ export abstract class Sending extends Messages {
       ...chat,
       pendingMessageText: withDraft(message, chat.pendingMessageText, before),
     }));
-    const draft = changed?.pendingMessageText ?? message;
-    this.preparedTexts.set(conversationId, draft);
-    this.prepared.next({ conversationId, draft });
+    this.preparedTexts.set(conversationId, message);
+    this.prepared.next({ conversationId, draft: changed?.pendingMessageText ?? message });
   }
 
   /** Shows a message in its conversation at once, while its files still go up. */
