@@ -1,4 +1,4 @@
-import { Component, computed, inject, output, signal } from '@angular/core';
+import { Component, computed, DestroyRef, effect, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -14,7 +14,7 @@ import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { clubMembershipOf, readGender } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { CheckboxCustomEvent, ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MemberContactService } from '../data/member-contact.service';
@@ -109,6 +109,10 @@ export class MemberDetailsComponent {
 
   protected readonly editingNotes = signal(false);
   protected readonly notes = signal('');
+  /** The record in the club to which the notes belong. */
+  private notesOf = 0;
+  /** As they were saved last. */
+  private known = '';
 
   protected readonly saveEh = new Task((contact: Contact, box: CheckboxCustomEvent) =>
     springsBack(box, this.profiles.updateDateEHConsent(contact)),
@@ -125,6 +129,22 @@ export class MemberDetailsComponent {
     if (await this.profiles.saveNotes(contact, this.notes().trim())) this.editingNotes.set(false);
   });
 
+  constructor() {
+    const { unsavedNotes } = this.profiles;
+    const opened = effect(() => {
+      const { address } = this.view.contact() ?? {};
+      if (!address) return;
+      opened.destroy();
+      const begun = unsavedNotes.get(address.addressId);
+      if (begun === undefined) return;
+      unsavedNotes.delete(address.addressId);
+      this.write(address, begun);
+    });
+    inject(DestroyRef).onDestroy(() => {
+      if (this.editingNotes() && this.notes() !== this.known) unsavedNotes.set(this.notesOf, this.notes());
+    });
+  }
+
   /** What the server refuses springs back. */
   protected async update(
     contact: Contact,
@@ -139,11 +159,19 @@ export class MemberDetailsComponent {
   protected async editNotes({ address, userAccountId }: Contact): Promise<void> {
     if (this.editingNotes()) return;
     const { notes = '' } = address;
-    this.notes.set(notes);
-    this.editingNotes.set(true);
+    this.write(address, notes);
     // Another administrator may have added to them.
     const [fresh] = await this.book.getMissingContact(userAccountId, true);
-    if (fresh && this.notes() === notes) this.notes.set(fresh.address.notes ?? '');
+    if (fresh && this.editingNotes() && this.notes() === notes) {
+      this.write(fresh.address, fresh.address.notes ?? '');
+    }
+  }
+
+  private write({ addressId, notes = '' }: ContactAddress, text: string): void {
+    this.notesOf = addressId;
+    this.known = notes;
+    this.notes.set(text);
+    this.editingNotes.set(true);
   }
 }
 

@@ -22,6 +22,9 @@ export class MemberProfileService {
   private readonly loader = inject(LoaderService);
   private readonly settings = inject(BrivelSettingsService);
 
+  /** By the member's record in the club: notes that somebody was writing when they turned to another member. */
+  readonly unsavedNotes = new Map<number, string>();
+
   /** A fact of the member's record in the club. */
   update(contact: Contact, address: Partial<ContactAddress>): Promise<boolean> {
     return this.loader.withLoader(() => this.save(contact, { address }), undefined, { spinner: 'bubbles' });

@@ -31,7 +31,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
-import { ageOf, fullName, isAdult, isDeletedMember, isWaiting, readGender } from '@common/members';
+import { ageOf, fullName, isAdult, isDeletedMember, isLive, isWaiting, readGender } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -121,6 +121,13 @@ export class MembersTableComponent implements OnInit {
   protected readonly pinned = computed(
     () => 1 + this.visible().filter(({ key }) => first.includes(key)).length,
   );
+  /** The team that an applicant asked for, unless they stand on it already. */
+  protected hopedFor({ address, addressLabels }: Contact): string {
+    const id = Number(address.waitingData?.groupToJoin) || 0;
+    const isThere = addressLabels.some((place) => place.contactLabelId === id && isLive(place));
+    return (!isThere && this.table.labels().get(id)?.name) || '';
+  }
+
   protected readonly isWaitingRoom = computed(() => has(this.table.searchList(), WAITING));
   protected readonly showsDeclined = computed(() => has(this.table.searchList(), DECLINED));
   /** Keywords are offered before anything is typed. */
