@@ -40,3 +40,16 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete', exact: true }).click();
   await expect(team).toHaveCount(0, late);
 });
+
+test('who plans the first training of a club makes its first team on the way', async ({ pageOf, server }) => {
+  const page = await pageOf('Gwenllian Prys-Abercrombie', 'hollowood');
+  await page.goto('/app/events');
+  await page.getByRole('button', { name: 'Add event' }).first().click(late);
+  await page.getByText('Training', { exact: true }).last().click();
+  await page.getByRole('button', { name: 'Add a team', exact: true }).click();
+  await page.getByLabel('Name', { exact: true }).fill('First Harriers');
+  await page.getByRole('button', { name: 'Create', exact: true }).click();
+  await expect(page.locator('ion-modal.show-modal')).toHaveCount(0, late);
+  await expect(page).toHaveURL(/\/app\/events/);
+  expect(server.world.teamsOf('hollowood').map(({ name }) => name)).toEqual(['First Harriers']);
+});

@@ -16,6 +16,10 @@ export const adminWelcome: Modal<object, 'chat' | 'start'> = () =>
 export const structureExplained: Modal<object, void> = () =>
   import('./pages/structure-explained.page').then((m) => m.StructureExplainedComponent);
 
+/** A new team or group, over the page that needs one. Only for who sets up the club. */
+export const createTeam: Modal<{ contactLabelId: string; createTeamModal: boolean }, void> = () =>
+  import('./pages/edit-team-detail.page').then((m) => m.EditTeamDetailPage);
+
 /** Who helps an administrator. */
 export const manageClubOptions: Modal<object, 'admins' | 'support'> = () =>
   import('./pages/manage-club-options.page').then((m) => m.ManageClubOptionsComponent);

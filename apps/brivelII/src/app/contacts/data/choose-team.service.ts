@@ -1,5 +1,4 @@
 import { inject, Injectable } from '@angular/core';
-import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -35,7 +34,6 @@ export class ChooseTeamService {
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
-  private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
   /** Nothing when the person turned back. */
@@ -73,9 +71,14 @@ export class ChooseTeamService {
   }
 
   private tellNone(): void {
-    const way = { text: 'chooseTeam.add', go: () => this.router.navigateByUrl('/app/club/allTeams') };
-    if (this.rights().clubAdmin) void this.toasts.presentToast('chooseTeam.noneInClub', undefined, way);
-    else void this.toasts.presentToast('chooseTeam.none');
+    const { clubAdmin, setsUpClub } = this.rights();
+    const way = setsUpClub ? { text: 'chooseTeam.add', go: () => this.addTeam() } : undefined;
+    void this.toasts.presentToast(clubAdmin ? 'chooseTeam.noneInClub' : 'chooseTeam.none', undefined, way);
+  }
+
+  private async addTeam(): Promise<void> {
+    const { createTeam } = await import('@app/manage-club/manage-club.screens');
+    await this.modals.open(createTeam, { contactLabelId: 'new', createTeamModal: true });
   }
 
   /** The team for which somebody can make events, when there is just one: then nobody needs to be asked. */

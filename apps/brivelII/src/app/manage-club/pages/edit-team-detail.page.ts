@@ -20,6 +20,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { formatSelection } from '@app/shared/format-selection';
@@ -68,7 +69,7 @@ const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as
 /** A team, group or section of the club: what it is called, where it belongs, and what it is for. */
 @Component({
   selector: 'app-edit-team-detail',
-  imports: [ionic, ColorPickerComponent, FormsModule, SafePipe, TranslatePipe],
+  imports: [ionic, ColorPickerComponent, FormsModule, ModalHeadComponent, SafePipe, TranslatePipe],
   templateUrl: './edit-team-detail.page.html',
   styleUrl: './edit-team-detail.page.css',
 })
@@ -89,6 +90,8 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
   /** From the address; "new" for one that isn't there yet. */
   readonly contactLabelId = input.required<string>();
+  /** It lies over a page that needs a team. */
+  readonly createTeamModal = input(false);
 
   protected readonly sports = Object.entries(sports);
   protected readonly kinds = kinds;
@@ -146,8 +149,12 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     this.manage.setChildOpen('');
   }
 
+  protected override mayLeave(): Promise<boolean> {
+    return this.canDeactivate();
+  }
+
   private newLabel(): Partial<ContactLabel> {
-    const above = this.edited.selectedContactLabel;
+    const above = this.createTeamModal() ? -1 : this.edited.selectedContactLabel;
     const [top, another] = (this.rows() ?? []).filter(({ depth }) => !depth);
     return {
       contactLabelId: -1,
@@ -269,6 +276,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   }
 
   protected async leave(): Promise<void> {
+    if (this.createTeamModal()) return this.close();
     await this.navigation.navigateBack(
       `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}editTeams`,
     );
