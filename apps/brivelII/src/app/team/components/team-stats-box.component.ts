@@ -12,6 +12,7 @@ import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -26,7 +27,7 @@ import { ResultsRingComponent } from './results-ring.component';
 /** How a team's season goes, and with a tap what each member did. The whole page has the table open. */
 @Component({
   selector: 'app-team-stats-box',
-  imports: [ionic, ResultsRingComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, NotLoadedComponent, ResultsRingComponent, TranslatePipe, UserImageComponent],
   templateUrl: './team-stats-box.component.html',
   styleUrl: './team-stats-box.component.css',
   providers: [SeasonPeriodService, TeamStatsService],

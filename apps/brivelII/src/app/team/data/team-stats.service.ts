@@ -61,9 +61,17 @@ export class TeamStatsService {
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
     }),
     loader: ({ params: { team, start, end } }) =>
-      this.events.getClubEvents(start, end, ['Fixture'], this.labels.allSeasonMatchingContactLabelsIds(team)),
+      this.events.findClubEvents(
+        start,
+        end,
+        ['Fixture'],
+        this.labels.allSeasonMatchingContactLabelsIds(team),
+      ),
   });
-  readonly clubEvents = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  /** False when the server refused. */
+  private readonly known = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  readonly hasFailed = computed(() => this.known() === false);
+  readonly clubEvents = computed(() => this.known() || undefined);
   readonly showFilter = computed(() => hasComps(this.clubEvents() ?? []));
   private readonly matches = computed(() => {
     const events = this.clubEvents();
@@ -101,6 +109,10 @@ export class TeamStatsService {
     },
   });
   readonly teamMembers = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
+
+  lookAgain(): void {
+    this.found.reload();
+  }
 
   /** Who plays there, and who was picked for a match without being on the team. */
   private async players(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
