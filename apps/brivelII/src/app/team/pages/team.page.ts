@@ -320,7 +320,9 @@ export class TeamPage extends ModalScreen<void> {
     const now = this.dates.getLocal();
     const start = now.startOf('week').minus({ days: 9 }).toMillis();
     const end = now.plus({ weeks: 3 }).endOf('week').toMillis();
-    const events = await this.events.getClubEvents(start, end, ['Fixture'], [contactLabelId]);
+    const events = await this.events.findClubEvents(start, end, ['Fixture'], [contactLabelId]);
+    // What couldn't be had is no month without a match.
+    if (!events) return undefined;
     return this.eventUtils.eventSort(events.map((event) => this.eventUtils.fixTimes(event, true)));
   }
 }

@@ -50,6 +50,11 @@ export class PostListService {
     );
   }
 
+  /** After a list that didn't come. */
+  lookAgain(): Promise<void> {
+    return this.posts.findVimblyPosts(...this.whose());
+  }
+
   /** What was made of it, or else the builder. */
   async open(post: VimblyPost): Promise<void> {
     if (statusOf(post) === 'Generated') return this.builder.openPreview(post);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -70,6 +70,9 @@ export class VimblyPostsService {
     });
   }
 
+  /** The last list that was asked for didn't come, and none was known. */
+  readonly hasFailed = signal(false);
+
   async findVimblyPosts(authorId: number, dravoVoucherId: number): Promise<void> {
     const list = this.list(authorId, dravoVoucherId);
     const asked = {
@@ -80,9 +83,11 @@ export class VimblyPostsService {
     const key = `${authorId}_${dravoVoucherId}`;
     try {
       list.next((await this.cache.request('findVimblyPosts', asked, key, BETWEEN_LISTS)).vimblyPosts);
+      this.hasFailed.set(false);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'club' || list.value) return;
+      this.hasFailed.set(true);
       // Who waits for the list goes on without it.
       list.next([]);
       void this.toasts.presentToast(error.message);

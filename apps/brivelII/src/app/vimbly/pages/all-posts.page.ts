@@ -77,7 +77,8 @@ import { VimblyService } from '../data/vimbly.service';
         </cdk-virtual-scroll-viewport>
       }
       <app-known
-        [of]="posts()"
+        [of]="!posts()?.length && service.hasFailed() ? false : posts()"
+        (again)="list.lookAgain()"
         icon="images-outline"
         none="Vimbly.home.noPosts"
         help="Vimbly.home.noPostsHelp"
