@@ -36,6 +36,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -70,6 +71,7 @@ const PULLED = 3000;
   selector: 'app-team',
   imports: [
     ionic,
+    NotLoadedComponent,
     ContactLabelIconComponent,
     NgComponentOutlet,
     StandardHeaderComponent,
@@ -200,7 +202,8 @@ export class TeamPage extends ModalScreen<void> {
 
   protected readonly memberList = toSignal(from(groupMembers()));
   protected readonly strip = toSignal(from(upcomingEvents()));
-  private readonly nextWeeks = resource({
+  /** False when the server refused. */
+  protected readonly nextWeeks = resource({
     params: stable(() => {
       const label = this.label();
       const isStranger = !!label?.displayTeam && !this.isInside();
@@ -211,8 +214,8 @@ export class TeamPage extends ModalScreen<void> {
   protected readonly stripInputs = computed(() => {
     const contactLabelId = this.label()?.contactLabelId;
     if (this.isInside()) return { contactLabelId, daysAhead: 28, noCap: true };
-    if (!this.label()?.displayTeam || !this.nextWeeks.hasValue()) return undefined;
-    return { contactLabelId, clubEvents: this.nextWeeks.value() };
+    const clubEvents = this.nextWeeks.hasValue() && this.nextWeeks.value();
+    return this.label()?.displayTeam && clubEvents ? { contactLabelId, clubEvents } : undefined;
   });
 
   constructor() {
@@ -322,7 +325,7 @@ export class TeamPage extends ModalScreen<void> {
     const end = now.plus({ weeks: 3 }).endOf('week').toMillis();
     const events = await this.events.findClubEvents(start, end, ['Fixture'], [contactLabelId]);
     // What couldn't be had is no month without a match.
-    if (!events) return undefined;
+    if (!events) return false;
     return this.eventUtils.eventSort(events.map((event) => this.eventUtils.fixTimes(event, true)));
   }
 }
