@@ -9,7 +9,9 @@ const folder = 'docs/pieces';
 rmSync(folder, { recursive: true, force: true });
 mkdirSync(folder, { recursive: true });
 const server = await serve({ watch: true });
-const browser = await chromium.launch(config.use?.launchOptions);
+const { args = [], ...options } = config.use?.launchOptions ?? {};
+// Else letters stand as far apart as whole pixels allow.
+const browser = await chromium.launch({ ...options, args: [...args, '--font-render-hinting=none'] });
 try {
   const context = await browser.newContext({
     ...config.use?.contextOptions,

@@ -15,14 +15,20 @@ export function builtFiles(watch: boolean) {
   };
 }
 
+/** By folder: each journey starts a server, and reading thousands of names takes as long as all else of it. */
+const read = new Map<string, ReturnType<typeof sirv>>();
+
 function app(name: string, watch: boolean) {
   const folder = `dist/${watch ? 'watch/' : ''}${name}`;
+  const known = read.get(folder);
+  if (known) return known;
+  // Otherwise it reads the folder once, now.
+  const dev = watch || !existsSync(folder);
   const policy = contentPolicy(watch);
   const notBuilt = `${name} is not built yet: npm ${watch ? 'run watch' : 'start'}`;
-  return sirv(folder, {
+  const files = sirv(folder, {
     single: true,
-    // Otherwise it reads the folder once, now.
-    dev: watch || !existsSync(folder),
+    dev,
     etag: true,
     brotli: true,
     gzip: true,
@@ -42,6 +48,8 @@ function app(name: string, watch: boolean) {
       response.end(existsSync(`${folder}/index.html`) ? 'There is no such file' : notBuilt);
     },
   });
+  if (!dev) read.set(folder, files);
+  return files;
 }
 
 function contentPolicy(watch: boolean) {
