@@ -81,12 +81,13 @@ test('an answer to a poll counts for everybody at once', async ({ page, colleagu
   await expect(soup(colleague).getByRole('checkbox')).not.toBeChecked();
 });
 
-test('a chat with many new messages opens at the first of them', async ({ page, server: { world } }) => {
-  const chats = chatsOf(world);
-  const { userAccountId } = world.personNamed('Wren Ito');
+test('a chat with many new messages opens at the first of them', async ({ page, server }) => {
+  const chats = chatsOf(server.world);
+  const { userAccountId } = server.world.personNamed('Wren Ito');
   const lap = (count: number) => page.getByText(`Lap ${count}`, { exact: true });
-  // The device knows what was there before.
+  // The device knows what was there before, and that it was read.
   await open(page);
+  await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
   await page.goto('/app/events');
   await expect(page.getByRole('heading', { name: 'Calendar' })).toBeVisible();
   for (let count = 1; count <= 40; count++) {

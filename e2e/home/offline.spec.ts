@@ -43,8 +43,11 @@ test('who logs out without a network hears what would be lost', async ({ page, c
   await expect(page.getByRole('button', { name: 'Yes', exact: true }).first()).toBeVisible();
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await expect(page.getByRole('button', { name: 'Log out' })).toBeVisible();
-  await page.keyboard.press('Escape');
-  await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden();
+  // A menu that still opens doesn't hear it.
+  await expect(async () => {
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden({ timeout: 2000 });
+  }).toPass();
 
   await context.setOffline(true);
   await page.getByRole('button', { name: 'Yes', exact: true }).first().click();
