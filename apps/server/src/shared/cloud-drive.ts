@@ -2,6 +2,7 @@ import type { DriveFile } from '@common/wire/cloud-drive';
 import sharp from 'sharp';
 import { scene } from '../demo/scenes';
 import { File, insist, type Paths } from '../handlers';
+import { outsideFrame } from '../outbox/outside-frame';
 import { areaState, type World } from '../world';
 
 /** What lies in the drive of everybody who signs in there. */
@@ -41,28 +42,14 @@ export const cloudDrivePaths = (world: World): Paths => {
         );
       return new File(
         'text/html',
-        `<!doctype html>
-<html lang="en">
-  <head>
-    <meta charset="utf-8" />
-    <meta name="viewport" content="width=device-width" />
-    <title>Cloud drive</title>
-    <link rel="icon" href="data:," />
-    <link rel="stylesheet" href="/outbox/look/tokens.css" />
-    <link rel="stylesheet" href="/outbox/look/parts.css" />
-    <link rel="stylesheet" href="/outbox/page.css" />
-  </head>
-  <body>
-    <header>
-      <h1>Cloud drive</h1>
-      <p>The local server stands in for a cloud drive. May Brivel see your files?</p>
-    </header>
-    <main><ol>
-      <li class="card"><a href="${back({ token })}">Allow</a></li>
-      <li class="card"><a href="${back({ error: 'access_denied' })}">Cancel</a></li>
-    </ol></main>
-  </body>
-</html>`,
+        outsideFrame(
+          'Cloud drive',
+          'The local server stands in for a cloud drive. May Brivel see your files?',
+          `<ol>
+            <li class="card"><a href="${back({ token })}">Allow</a></li>
+            <li class="card"><a href="${back({ error: 'access_denied' })}">Cancel</a></li>
+          </ol>`,
+        ),
       );
     },
     'POST /companion/drive/list': async ({ fields }) => {

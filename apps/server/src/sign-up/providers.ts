@@ -1,6 +1,7 @@
 import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { File, insist, type PathRequest, type Paths } from '../handlers';
+import { escaped, outsideFrame } from '../outbox/outside-frame';
 import { openRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
 import { codeGoesTo, provenAccount, registered } from './accounts';
@@ -85,25 +86,11 @@ export function providerPaths(world: World): Paths {
       });
       return new File(
         'text/html',
-        `<!doctype html>
-<html lang="en">
-  <head>
-    <meta charset="utf-8" />
-    <meta name="viewport" content="width=device-width" />
-    <title>${names[provider]}</title>
-    <link rel="icon" href="data:," />
-    <link rel="stylesheet" href="/outbox/look/tokens.css" />
-    <link rel="stylesheet" href="/outbox/look/parts.css" />
-    <link rel="stylesheet" href="/outbox/page.css" />
-  </head>
-  <body>
-    <header>
-      <h1>${names[provider]}</h1>
-      <p>The local server stands in for ${names[provider]}. Who are you?</p>
-    </header>
-    <main><ol>${rows.join('')}${link({ error: 'access_denied' }, 'Cancel')}</ol></main>
-  </body>
-</html>`,
+        outsideFrame(
+          names[provider],
+          `The local server stands in for ${names[provider]}. Who are you?`,
+          `<ol>${rows.join('')}${link({ error: 'access_denied' }, 'Cancel')}</ol>`,
+        ),
       );
     },
   };
@@ -112,8 +99,4 @@ export function providerPaths(world: World): Paths {
 function token({ id, email, givenName, familyName }: Identity): string {
   const claims = { sub: id, email, given_name: givenName, family_name: familyName };
   return `local.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.unsigned`;
-}
-
-function escaped(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 }
