@@ -63,7 +63,8 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
 
   await page.goto('/app/events');
   const calendar = page.locator('app-events');
-  await calendar.getByRole('button', { name: 'Add event' }).click();
+  // In a wide window the month beside the list has one of its own.
+  await calendar.getByRole('button', { name: 'Add event' }).first().click();
   await page.getByRole('button', { name: /^Match/ }).click();
   await page.getByRole('button', { name: /^One match/ }).click();
   await page.getByLabel('Opponent').fill('Bourne End');
