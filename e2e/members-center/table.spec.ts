@@ -28,8 +28,13 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await page.locator('app-member-center-right').getByRole('button', { name: 'Tools', exact: true }).click();
   await page.getByText('Edit shirt numbers', { exact: true }).click();
   await page.getByRole('button', { name: 'Shirt Numbers', exact: true }).click();
-  await table.getByRole('textbox', { name: 'Noor Haddad', exact: true }).fill('88');
-  await table.getByRole('button', { name: 'Save Shirt Numbers', exact: true }).click();
+  const save = table.getByRole('button', { name: 'Save Shirt Numbers', exact: true });
+  // The column still comes into sight, and its fields are drawn anew then.
+  await expect(async () => {
+    await table.getByRole('textbox', { name: 'Noor Haddad', exact: true }).fill('88');
+    await expect(save).toBeEnabled({ timeout: 1000 });
+  }).toPass();
+  await save.click();
   await expect(table.getByRole('cell', { name: '88', exact: true })).toBeVisible();
   await expect.poll(() => server.received('updateProfile')).toHaveLength(1);
 
