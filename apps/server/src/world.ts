@@ -80,6 +80,8 @@ export interface Member {
    * and changes nothing else: anybody can make a club and enter anybody there.
    */
   entered?: Account;
+  /** Where the club invited them and they had shown to read, before they changed with what they sign in. */
+  readAt?: string[];
   /** Not accepted yet: sees nothing of the club but the waiting room. */
   waiting?: { since: number; teamId: number; message: string };
   edited: number;
@@ -403,6 +405,7 @@ export class World {
     );
     for (const member of known) {
       delete member.entered;
+      delete member.readAt;
       member.edited = Date.now();
     }
     const own = this.newcomers.delete(userAccountId) && this.membership(club, userAccountId);

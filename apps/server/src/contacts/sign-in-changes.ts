@@ -6,7 +6,16 @@ import { randomUUID } from 'node:crypto';
 import { allow, File, type Handlers, insist, type Paths, type Session } from '../handlers';
 import { asName, type Language, writeToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
-import { codeGoesTo, isProven, ownerOf, plain, proved, registered, waysInto } from '../sign-up/accounts';
+import {
+  codeGoesTo,
+  isProven,
+  keepInvitations,
+  ownerOf,
+  plain,
+  proved,
+  registered,
+  waysInto,
+} from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
 
@@ -87,10 +96,10 @@ function changeOwn(session: Session, account: Account, { email, mobiles }: SignI
 
 /** Nobody has proven the new address yet. */
 function change(world: World, account: Account, wish: SignIn): void {
+  const isTheirs = account === world.accounts.get(account.userAccountId);
+  if (isTheirs) keepInvitations(world, account);
   Object.assign(account, wish);
-  if (wish.email && account === world.accounts.get(account.userAccountId)) {
-    world.unproven.add(account.userAccountId);
-  }
+  if (wish.email && isTheirs) world.unproven.add(account.userAccountId);
 }
 
 /**

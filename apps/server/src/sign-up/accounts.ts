@@ -117,12 +117,25 @@ export function isProven(
  * Whether a place in a club is for who is in this account: a club that knows somebody by an address or number means who
  * reads there, and anybody may give one as theirs.
  */
-export function isMeant(world: World, { userAccountId, entered }: Member): boolean {
+export function isMeant(world: World, { userAccountId, entered, readAt }: Member): boolean {
   const account = world.accounts.get(userAccountId);
   const asked = entered ? waysInto(entered) : [];
   if (!account || !asked.length) return true;
   const own = waysInto(account);
-  return asked.some((way) => own.includes(way) && isProven(world, account, way));
+  return asked.some((way) => readAt?.includes(way) || (own.includes(way) && isProven(world, account, way)));
+}
+
+/**
+ * Before an account changes its address or numbers: the clubs that invited its owner there still mean them. Only what was
+ * proven by then counts, and only for invitations that were there: an address may be somebody else's one day.
+ */
+export function keepInvitations(world: World, account: Account): void {
+  const proven = waysInto(account).filter((way) => isProven(world, account, way));
+  for (const member of membershipsOf(world, account)) {
+    const asked = member.entered ? waysInto(member.entered) : [];
+    const read = asked.filter((way) => proven.includes(way));
+    if (read.length) member.readAt = [...new Set([...(member.readAt ?? []), ...read])];
+  }
 }
 
 /**
@@ -145,9 +158,13 @@ function beginAnew(world: World, account: Account): void {
   const { userAccountId, registered } = account;
   passwordsOf(world).delete(userAccountId);
   world.unproven.add(userAccountId);
+  for (const member of membershipsOf(world, account)) delete member.readAt;
   world.renewCredentials(userAccountId);
   if (registered === -1) account.registered = Date.now();
 }
+
+const membershipsOf = (world: World, { userAccountId }: Account): Member[] =>
+  world.clubsOf(userAccountId).flatMap(({ club }) => world.membership(club, userAccountId) ?? []);
 
 function withAddress(world: World, email: string): Account[] {
   return email ? [...world.accounts.values()].filter((account) => account.email.toLowerCase() === email) : [];

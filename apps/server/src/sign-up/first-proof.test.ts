@@ -1,9 +1,10 @@
 import { humanToken } from '@common/human-token';
 import type { MobileAnswer, OneTimeCheck, SocialAnswer } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
-import { signInChangePaths, signInHandlers } from '../contacts/sign-in-changes';
+import { changeSignIn, signInChangePaths, signInHandlers } from '../contacts/sign-in-changes';
 import { type File, type PathRequest, Session } from '../handlers';
-import { World } from '../world';
+import { type Account, World } from '../world';
+import { isMeant } from './accounts';
 import { oneTimeCodePaths } from './one-time-codes';
 import { phonePaths } from './phones';
 import { providerPaths } from './providers';
@@ -117,6 +118,57 @@ it('opens a club only to who reads at the number that it invited', async () => {
   const [, secret = ''] = /confirm\/([\w-]+)/.exec(text) ?? [];
   await signInHandlers.confirmSignIn!({ secret }, new Session(world, userAccountId, ''));
   expect(open()).toBeTruthy();
+});
+
+it('opens a club to who read at the address that it invited, also after they changed it, and to nobody else', async () => {
+  const { world, ask, send, enter } = setUp();
+  const [old, wanted] = ['before@people.example', 'after@people.example'];
+  const [inviting = '', trusted = ''] = [...world.clubs.keys()];
+  const invited = (proven: boolean) => {
+    const account = world.addAccount({ ...both, email: old });
+    const { userAccountId } = account;
+    if (!proven) world.unproven.add(userAccountId);
+    world.join(trusted, userAccountId);
+    world.join(inviting, userAccountId, { entered: { ...account } });
+    return account;
+  };
+  const opens = ({ userAccountId }: Account) => {
+    const member = world.membership(inviting, userAccountId);
+    return !!member && isMeant(world, member);
+  };
+  const secretFor = (way: string) => {
+    const { text } = world.outbox.letters.filter(({ to }) => to === way).at(-1)!;
+    return /confirm\/([\w-]+)/.exec(text)?.[1] ?? '';
+  };
+  const change = async (account: Account) => {
+    const session = new Session(world, account.userAccountId, trusted);
+    changeSignIn(session, account, { email: wanted });
+    await signInHandlers.confirmSignIn!({ secret: secretFor(wanted) }, session);
+    expect(account.email).toBe(wanted);
+  };
+
+  const owner = invited(true);
+  await change(owner);
+  expect(opens(owner)).toBe(true);
+  // The club meant somebody else, after all.
+  const place = world.membership(inviting, owner.userAccountId)!;
+  place.entered!.email = 'other@people.example';
+  expect(opens(owner)).toBe(false);
+  owner.email = '';
+
+  const pretender = invited(false);
+  await change(pretender);
+  expect(opens(pretender)).toBe(false);
+  pretender.email = '';
+
+  // The owner agreed to an address that a club mistyped, and whoever reads there gets the account.
+  const left = invited(true);
+  const administrator = world.members(trusted).find((member) => member.administrator)!;
+  changeSignIn(new Session(world, administrator.userAccountId, trusted), left, { email: wanted });
+  ask('POST /brivel/profile/confirm/', { rest: secretFor(old) });
+  expect([left.email, opens(left)]).toEqual([wanted, true]);
+  expect(world.ownerOf(enter(wanted, send(wanted).code)!)).toBe(left.userAccountId);
+  expect(opens(left)).toBe(false);
 });
 
 it('signs nobody out who proves a number of their own while they are signed in', () => {
