@@ -104,7 +104,6 @@ test.describe('an administrator', () => {
     await page.getByLabel('First name').fill('Ida');
     await page.getByLabel('Last name').fill('Berg');
     await page.getByLabel('Or an e-mail address').fill('ida@mail.example');
-    await page.getByRole('button', { name: 'Add to the list' }).click();
     const invite = page.getByRole('button', { name: 'Invite 1 person' });
     await invite.click();
     await expect(page.getByText('Not now, please')).toBeVisible();

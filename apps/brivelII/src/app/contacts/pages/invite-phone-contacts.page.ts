@@ -63,9 +63,12 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     ),
     { initialValue: false },
   );
+  /** Who is typed in needs no place on the list first: it is there for more than one. */
+  protected readonly count = computed(() => this.chosen().length + Number(this.isComplete()));
 
   private readonly added: Contact[] = [];
   protected readonly invite = new Task(async () => {
+    this.addTyped();
     const entrance = await this.links.entrance(this.contactLabel());
     // Nobody comes onto a team that wasn't named.
     const label = this.contactLabel() || !entrance?.displayTeam ? entrance : undefined;
@@ -87,12 +90,13 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     const [first = '', ...others] = news;
     if (others.length) void this.toasts.presentToastWithOptions([...news].join('. '));
     else if (first) void this.toasts.presentToast(first);
-    // Who could not be invited stays on the list, for another try.
-    if (!this.chosen().length) await this.close(this.added);
+    // Who could not be invited stays on the list, for another try, and who is half typed in stays in the form.
+    if (!this.chosen().length && !this.form.dirty) await this.close(this.added);
   });
 
   /** A list that took a while to write isn't lost by a slip of the thumb. */
   protected override async mayLeave(): Promise<boolean> {
+    this.addTyped();
     const count = this.chosen().length;
     const text = (key: string) => this.language.text(`addMember.leave.${key}`, { count });
     return !count || this.alerts.confirm(text('header'), text('message'), text('yes'));
