@@ -104,7 +104,7 @@ export class AttendanceRegisterService {
   private readonly writes = inject(WaitingWritesService);
   /** Those that wait on the device, also from before a restart. */
   private readonly unsent = computed(() => new Map(this.writes.here().flatMap(markIn)));
-  /** Those from before that have left it, until it is known what became of them. */
+  /** Check-ins from before that have left it, until it is known what became of them. */
   private readonly arrived = signal<Marks>(new Map());
 
   readonly all = toSignal(
@@ -173,6 +173,8 @@ export class AttendanceRegisterService {
       const waiting = new Set(now.map(({ uuid }) => uuid));
       const left = before
         .filter(({ uuid }) => !waiting.has(uuid))
+        // What became of the others, the calendar asks.
+        .filter(({ wsSendData: { method } }) => method === 'kestroCheckIn')
         .flatMap(({ wsSendData }) => markIn(wsSendData))
         // After a restart nobody waits for its answer any more.
         .filter(([mark]) => !this.own.has(mark) && this.rows().some(({ key }) => mark.endsWith(`_${key}`)));
@@ -272,9 +274,9 @@ export class AttendanceRegisterService {
     }, SOON);
   }
 
-  /** Shows what the server made of marks, which it may have refused. */
+  /** Shows what the server made of check-ins, which it may have refused. */
   private async settle(marks: Marks): Promise<void> {
-    await Promise.all([this.load(true), this.hearOfCheckIns()]);
+    await this.hearOfCheckIns();
     this.arrived.update((all) => without(all, marks.keys()));
   }
 

@@ -75,6 +75,7 @@ it('shows marks that a closed app left waiting, and asks once what became of the
   const queue = TestBed.inject(WebsocketService).persistedQueue as BehaviorSubject<unknown[]>;
   const row = (userAccountId: number, targetUserAccountId: number, club = 'saltmarsh') => ({
     uuid: `${targetUserAccountId}`,
+    time: Date.now(),
     userAccountId,
     wsSendData: { method: 'selectForEvent', club, eventFixtureId: id, targetUserAccountId },
   });

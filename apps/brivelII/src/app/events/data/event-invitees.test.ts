@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { isSelected } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import type { BehaviorSubject } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -55,6 +56,26 @@ it('shows an answer at once, and takes it back when the server refuses', async (
   expect(own(id)).toEqual(['No', 'No']);
 });
 
+it('shows at once whom a coach picks without a network, and takes back who is refused', async () => {
+  const { device, service, next, shown } = await open('Oluwaseun Adébáyò-Fairweather');
+  const id = next(/./);
+  await service.getInviteData(id);
+  const team = () => shown(id).eventUsersData!.data.filter(isSelected).length;
+  const before = team();
+  const free = shown(id).eventUsersData!.data.filter((user) => !isSelected(user));
+  const [first, second] = free.map(({ userAccountId }) => userAccountId);
+
+  device.trouble('selectForEvent', { delay: 1000, refuse: 'Already in another team' });
+  device.trouble('selectForEvent', { delay: 1000 });
+  const picks = [first, second].map((who) =>
+    service.selectForEvent(id, who!, false, '', { persisted: true }),
+  );
+  expect(team()).toBe(before + 2);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect((await Promise.all(picks)).map(Boolean)).toEqual([false, true]);
+  expect(team()).toBe(before + 1);
+});
+
 it('shows answers that a closed app left waiting, and asks what became of them', async () => {
   const { device, shown, next, own } = await open('Noor Haddad');
   const id = next(/./);
@@ -66,10 +87,11 @@ it('shows answers that a closed app left waiting, and asks what became of them',
   ]);
   expect(own(id)[0]).toBe('Maybe');
 
-  // It has arrived, and was refused for all that this run of the app knows.
+  // It has arrived, and was refused, which this run of the app doesn't know yet.
   kept.next([]);
+  expect(own(id)[0]).toBe('Maybe');
+  await vi.advanceTimersByTimeAsync(6000);
   expect(own(id)[0]).toBeNull();
-  await vi.advanceTimersByTimeAsync(100);
   expect(device.asked('getEventFixture')).toHaveLength(1);
   expect(shown(id).eventUsersData?.data.length).toBeGreaterThan(5);
 });

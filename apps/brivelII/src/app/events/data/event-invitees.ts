@@ -19,6 +19,7 @@ import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
 import type { Request } from '@common/wire/wire';
 import { EventSync } from './event-sync';
 import { fillUsers, putUser, withInvited, withInvoices } from './invited';
+import { isAnswer } from './pending-answers.service';
 
 /** The invited people of an event are asked for again after this time, and its invoices after the other. */
 const INVITED_HOLD = 3000;
@@ -46,6 +47,7 @@ export abstract class EventInvitees extends EventSync {
   protected readonly dates = inject(DateTimeService);
 
   private readonly wanted = this.clubs.hold<Set<number>>();
+  private readonly keepPlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
   private burst?: ReturnType<typeof setTimeout>;
 
   /** Loads the invited people of one event. Its managers see who looked at its page (`isOpened`). */
@@ -113,13 +115,12 @@ export abstract class EventInvitees extends EventSync {
     const targetUserAccountId = userAccountId;
     const fields = { eventFixtureId, targetUserAccountId, responseType, responseMessage, sendPush };
     const failed = responseType ? undefined : 'event.wentWrong';
-    return this.answered(eventFixtureId, this.pending.send('respondToEvent', fields), failed);
+    return this.answered('respondToEvent', fields, failed);
   }
 
   /** Confirms that a person plays. Like an answer, it waits for a connection; null when it was refused. */
   acknowledgeSelection(eventFixtureId: number, targetUserAccountId: number): Promise<EventUser | null> {
-    const fields = { eventFixtureId, targetUserAccountId };
-    return this.answered(eventFixtureId, this.pending.send('acknowledgeSelection', fields));
+    return this.answered('acknowledgeSelection', { eventFixtureId, targetUserAccountId });
   }
 
   // Each of these answers with the person's place, or false when the server refused, which the person was told.
@@ -298,14 +299,13 @@ export abstract class EventInvitees extends EventSync {
     await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
   }
 
-  private async answered(
-    eventFixtureId: number,
-    sent: Promise<{ eventUser: EventUser }>,
+  private async answered<M extends 'respondToEvent' | 'acknowledgeSelection'>(
+    method: M,
+    fields: Request<M> & EventUserRequest,
     failed?: string,
   ): Promise<EventUser | null> {
     try {
-      const { eventUser } = await sent;
-      await this.respondToEvent(eventUser);
+      const eventUser = await this.pending.send(method, fields, this.keepPlace);
       // People answer and put the phone away.
       void this.store.save();
       return eventUser;
@@ -315,7 +315,7 @@ export abstract class EventInvitees extends EventSync {
       if (error.reason === 'refused') {
         void this.toasts.presentToast(error.message, failed);
         // Somebody may have taken the last place: then that shows, too.
-        this.getEventUserStats(eventFixtureId, true);
+        this.getEventUserStats(fields.eventFixtureId, true);
       }
       return null;
     }
@@ -326,11 +326,19 @@ export abstract class EventInvitees extends EventSync {
     fields: Request<M>,
     options?: RequestOptions,
   ): Promise<EventUser | false> {
-    const answer = await told(this.toasts, this.wss.request(method, fields, options));
-    if (!answer) return false;
-    const { eventUser } = answer as unknown as { eventUser: EventUser };
-    if (method === 'removeEventFixtureUser') await this.removeUser(fields as EventUserRequest);
-    else await this.respondToEvent(eventUser);
+    const who = fields as Request<M> & EventUserRequest;
+    const keep = method === 'removeEventFixtureUser' ? () => this.removeUser(who) : this.keepPlace;
+    const eventUser = await told(
+      this.toasts,
+      isAnswer(method)
+        ? this.pending.send(method, who, keep, options)
+        : this.wss.request(method, fields, options).then(async (answer) => {
+            const { eventUser } = answer as unknown as { eventUser: EventUser };
+            await keep(eventUser);
+            return eventUser;
+          }),
+    );
+    if (!eventUser) return false;
     if (method === 'selectForEvent') {
       const isMatch = this.known(eventUser.eventFixtureId)?.eventType === 'Fixture';
       this.actions.recordOnce(isMatch ? 'selectedTeam' : 'markedAttendance');

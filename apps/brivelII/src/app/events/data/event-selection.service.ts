@@ -22,6 +22,9 @@ const SETTLED = 600;
 /** Taps closer than this are at the same place. */
 const THUMB = 24;
 
+/** Many a team is picked without a network. */
+const keep = { persisted: true };
+
 /** Picks the team of an event, or marks who came. Each page provides its own, beside its `EventViewService`. */
 @Injectable()
 export class EventSelectionService {
@@ -35,11 +38,6 @@ export class EventSelectionService {
 
   /** For whom something is on its way to the server. */
   readonly working = signal<ReadonlySet<number>>(new Set());
-  /**
-   * Who was just put into the team. They leave the list with the tap, not when the server has answered: then the next
-   * name may be under the thumb.
-   */
-  readonly picking = signal<ReadonlySet<number>>(new Set());
   readonly teamSheetProcessing = signal(false);
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
@@ -61,21 +59,22 @@ export class EventSelectionService {
     const { eventFixtureId, userAccountId, position, contact } = eventUser;
     const notifies = this.notifies();
     let isPicked = false;
-    this.picking.update((ids) => new Set([...ids, userAccountId]));
     this.lastPick = { at: Date.now(), userAccountId, x: tap?.clientX, y: tap?.clientY };
     await this.work(userAccountId, async () => {
-      const picked = await this.events.selectForEvent(eventFixtureId, userAccountId, notifies, position);
+      const { events } = this;
+      const picked = await events.selectForEvent(eventFixtureId, userAccountId, notifies, position, keep);
       isPicked = !!picked;
       return picked;
     });
-    this.picking.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
     if (!isPicked || !contact) return;
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const said = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
     await this.toasts.presentToast(this.language.text(said, { name: fullName(contact) }), undefined, {
       text: 'events.detail.undo',
       go: () =>
-        this.work(userAccountId, () => this.events.dropFromEvent(eventFixtureId, userAccountId, notifies)),
+        this.work(userAccountId, () =>
+          this.events.dropFromEvent(eventFixtureId, userAccountId, notifies, keep),
+        ),
     });
   }
 
@@ -84,7 +83,7 @@ export class EventSelectionService {
     const { eventFixtureId, userAccountId, position } = eventUser;
     await this.work(
       userAccountId,
-      () => this.events.draftForEvent(eventFixtureId, userAccountId, remove, false, position),
+      () => this.events.draftForEvent(eventFixtureId, userAccountId, remove, false, position, keep),
       !remove,
     );
   }
@@ -104,7 +103,7 @@ export class EventSelectionService {
     if (!isSelected(eventUser)) return this.selectPlayerDraft(row, true);
     if (cleared.length) await this.selectPlayerDraft(row, true);
     await this.work(userAccountId, () =>
-      this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifies()),
+      this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifies(), keep),
     );
   }
 

@@ -18,6 +18,7 @@ import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,
   combineLatest,
+  debounceTime,
   delay,
   distinctUntilChanged,
   filter,
@@ -41,6 +42,8 @@ import { NEAR } from './upcoming';
 const FRESH = 300_000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
+/** Answers from before a restart are asked about together. */
+const SETTLED = 1500;
 const DAY = 86_400_000;
 const YEAR = 365 * DAY;
 /** So many of the coming events are kept up to date with who answered. */
@@ -103,7 +106,13 @@ export abstract class EventSync {
     inject(PassProductUpdateService)
       .passProductPurchase.pipe(skip(1), delay(AFTER_PURCHASE))
       .subscribe(() => this.quietly(this.wsEventFixtures()));
-    this.pending.settled.subscribe((eventFixtureId) => this.quietly(this.refresh(eventFixtureId)));
+    // They leave the device one after another.
+    this.pending.settled.pipe(debounceTime(SETTLED)).subscribe((settled = []) => {
+      const ids = new Set(settled.map(({ eventFixtureId }) => eventFixtureId));
+      if (!ids.size) return;
+      const asked = Promise.all([...ids].map((id) => this.refresh(id)));
+      this.quietly(asked.finally(() => this.pending.forget(settled)));
+    });
   }
 
   /** The events as they are now; empty until they are known. */
@@ -320,6 +329,6 @@ export abstract class EventSync {
 
   private async refresh(eventFixtureId: number): Promise<void> {
     await this.getEventFixture(eventFixtureId);
-    await this.getInviteData(eventFixtureId);
+    await this.getInviteData(eventFixtureId, true);
   }
 }

@@ -2,13 +2,26 @@ import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import type { PersistedRequest } from '@app/session/data/request-queue';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
 import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
-import type { Reply, Request } from '@common/wire/wire';
-import { BehaviorSubject, combineLatest, pairwise, Subject } from 'rxjs';
+import type { Request } from '@common/wire/wire';
+import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
 
-/** Both wait on the device until the server answers, also over a restart. */
-type AnswerMethod = 'respondToEvent' | 'acknowledgeSelection';
+/** What is sent, and what it changes in somebody's place at the event. */
+const changes = {
+  respondToEvent: ({ responseType, responseMessage }: Request<'respondToEvent'>, time: number) => ({
+    ...{ responseType, responseMessage, respondedDate: time, unsent: true },
+  }),
+  acknowledgeSelection: (_: unknown, time: number) => ({ acknowledgedSelection: time, unsent: true }),
+  selectForEvent: (_: unknown, time: number) => ({ selected: time, draftSelection: -1 }),
+  draftForEvent: ({ delete: isOut }: Request<'draftForEvent'>, time: number) => ({
+    draftSelection: isOut ? -1 : time,
+  }),
+  dropFromEvent: () => ({ selected: -1, draftSelection: -1, acknowledgedSelection: -1 }),
+};
+export type AnswerMethod = keyof typeof changes;
+
+export const isAnswer = (method: string): method is AnswerMethod => Object.hasOwn(changes, method);
 
 interface Pending extends EventUserRequest {
   uuid: string;
@@ -17,7 +30,7 @@ interface Pending extends EventUserRequest {
 }
 
 /**
- * Answers that the server hasn't confirmed yet. They show as if it had: laid over what is stored, they vanish by
+ * Answers and picks that the server hasn't confirmed yet. They show as if it had: laid over what is stored, they vanish by
  * themselves when it refuses.
  */
 @Injectable({ providedIn: 'root' })
@@ -27,42 +40,52 @@ export class PendingAnswersService {
   private readonly clubs = inject(ClubService);
   private readonly sent = this.clubs.hold<Pending[]>();
   private readonly awaited = new Set<string>();
-  private readonly unheard = new Subject<number>();
+  private readonly unheard = this.clubs.hold<Pending[]>();
   private readonly all = new BehaviorSubject<ReadonlyMap<number, Pending[]>>(new Map());
 
   /** By the event. */
   readonly answers = this.all.asObservable();
-  /** Events with an answer that arrived without anybody waiting for it, as after a restart. */
+  /**
+   * Those that left the device while nobody waited for them, as after a restart. They go on showing until somebody has
+   * asked what became of them, and says so with `forget`.
+   */
   readonly settled = this.unheard.asObservable();
 
   constructor() {
     const { persistedQueue } = this.wss;
-    combineLatest([this.sent, persistedQueue, this.clubs.currentClub]).subscribe(([sent = [], kept]) => {
-      const pending = [...kept.flatMap((row) => this.read(row)), ...sent];
-      if (pending.length || this.all.value.size) this.all.next(byEvent(pending));
-    });
+    const { sent, unheard, clubs } = this;
+    combineLatest([unheard, persistedQueue, sent, clubs.currentClub]).subscribe(
+      ([left = [], kept, own = []]) => {
+        const pending = [...left, ...kept.flatMap((row) => this.read(row)), ...own];
+        if (pending.length || this.all.value.size) this.all.next(byEvent(pending));
+      },
+    );
     persistedQueue.pipe(pairwise()).subscribe(([before, now]) => {
       const waiting = new Set(now.map(({ uuid }) => uuid));
       const settled = before.filter(({ uuid }) => !waiting.has(uuid) && !this.awaited.has(uuid));
-      for (const { eventFixtureId } of settled.flatMap((row) => this.read(row)))
-        this.unheard.next(eventFixtureId);
+      const left = settled.flatMap((row) => this.read(row));
+      if (left.length) unheard.next([...(unheard.value ?? []), ...left]);
     });
   }
 
-  /** Sends an answer. What it changes shows at once. */
-  async send<M extends AnswerMethod>(method: M, fields: Request<M> & EventUserRequest): Promise<Reply<M>> {
+  /** Sends an answer. What it changes shows at once, until `keep` has stored the server's record. */
+  async send<M extends AnswerMethod>(
+    method: M,
+    fields: Request<M> & EventUserRequest,
+    keep: (eventUser: EventUser) => Promise<void>,
+    options?: RequestOptions,
+  ): Promise<EventUser> {
     const uuid = crypto.randomUUID();
     const { eventFixtureId, targetUserAccountId } = fields;
-    const pending = {
-      uuid,
-      eventFixtureId,
-      targetUserAccountId,
-      change: changeOf(method, fields, Date.now()),
-    };
+    const change = changeOf(method, fields, Date.now());
     this.awaited.add(uuid);
-    this.sent.next([...(this.sent.value ?? []), pending]);
+    this.sent.next([...(this.sent.value ?? []), { uuid, eventFixtureId, targetUserAccountId, change }]);
     try {
-      return await this.wss.request(method, fields, { uuid });
+      const { eventUser } = (await this.wss.request(method, fields, { ...options, uuid })) as {
+        eventUser: EventUser;
+      };
+      await keep(eventUser);
+      return eventUser;
     } catch (error) {
       // It goes out all the same, but nobody here will hear of it.
       if (error instanceof RequestError && error.reason === 'club') this.awaited.delete(uuid);
@@ -70,6 +93,10 @@ export class PendingAnswersService {
     } finally {
       this.sent.next(this.sent.value?.filter((other) => other.uuid !== uuid));
     }
+  }
+
+  forget(settled: readonly Pending[]): void {
+    this.unheard.next(this.unheard.value?.filter((answer) => !settled.includes(answer)));
   }
 
   inUsers(eventFixtureId: number, users: EventUser[]): EventUser[] {
@@ -95,7 +122,7 @@ export class PendingAnswersService {
   /** What a request on the device will change, when it is the person's answer in this club. */
   private read({ uuid, time, userAccountId, wsSendData }: PersistedRequest): Pending[] {
     const { method, club } = wsSendData;
-    if (method !== 'respondToEvent' && method !== 'acknowledgeSelection') return [];
+    if (!isAnswer(method)) return [];
     const here = club === this.clubs.getCurrentClub().club;
     if (!here || userAccountId !== this.user.getCurrentUser().userAccountId) return [];
     const fields = wsSendData as unknown as Request<AnswerMethod>;
@@ -108,10 +135,8 @@ export class PendingAnswersService {
   }
 }
 
-function changeOf(method: AnswerMethod, fields: Request<AnswerMethod>, time: number): Partial<EventUser> {
-  if (method === 'acknowledgeSelection') return { acknowledgedSelection: time, unsent: true };
-  const { responseType, responseMessage } = fields as Request<'respondToEvent'>;
-  return { responseType, responseMessage, respondedDate: time, unsent: true };
+function changeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {
+  return changes[method](fields as Request<'respondToEvent'> & Request<'draftForEvent'>, time);
 }
 
 function byEvent(pending: Pending[]): ReadonlyMap<number, Pending[]> {

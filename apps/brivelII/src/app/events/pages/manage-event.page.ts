@@ -152,7 +152,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   /** Who manages the event sees the team while it is made; others once it stands. */
   protected readonly hasTeam = computed(
     () =>
-      !!(this.view.selectedTeam().length || this.selection.picking().size) &&
+      !!this.view.selectedTeam().length &&
       (this.view.isManager() || (this.isMatch() && !this.selection.teamSheetContainsDraft())),
   );
   protected readonly section = computed<Section>(() => {
@@ -167,8 +167,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly showManageOptions = signal(false);
   protected readonly shownRows = linkedSignal({ source: this.section, computation: () => BLOCK });
   protected readonly groups = computed(() => {
-    const picking = this.selection.picking();
-    const left = this.view.viewListData().filter(({ eventUser }) => !picking.has(eventUser.userAccountId));
+    const left = this.view.viewListData();
     const rows = left.slice(0, this.shownRows());
     return GROUPS.map((key) => ({
       key,
