@@ -42,6 +42,37 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
   await expect.poll(() => saved()?.displayOptions).toEqual({ newsfeed: true });
 });
 
+test('products are copied into a new season, and shown as one, whichever way their dialogs are left', async ({
+  page,
+}) => {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.goto('/app/manage/products');
+  await button('Season and products').click();
+  await page.getByText('Create new season', { exact: true }).click();
+  await button('Continue').click();
+  await page.locator('app-create-edit-season-modal').getByRole('button', { name: 'Confirm' }).click();
+  await button('Copy products').click();
+  const copying = page.locator('app-copy-products');
+  await copying.getByRole('button', { name: 'Copy', exact: true }).click();
+  await expect(copying.getByRole('status')).toHaveText('All products were copied.');
+  await copying.getByRole('button', { name: 'Close' }).click();
+  await expect(page.locator('app-products').getByText('Club hoodie', { exact: true })).toBeVisible();
+
+  await button('Group products').first().click();
+  const group = page.locator('app-product-group-edit');
+  await group.getByRole('textbox', { name: 'Name', exact: true }).fill('Members');
+  await group.getByText('Choose products').click();
+  await group.getByRole('checkbox').first().click();
+  // Its name isn't on this step, and would be lost as well.
+  await group.getByRole('button', { name: 'Close' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
+  await group.getByRole('checkbox').nth(1).click();
+  await group.getByRole('button', { name: 'Back' }).click();
+  await expect(group.getByRole('textbox', { name: 'Name', exact: true })).toHaveValue('Members');
+  await group.getByRole('button', { name: 'Save' }).click();
+  await expect(page.locator('app-products').getByText('Members', { exact: true })).toBeVisible();
+});
+
 test('an administrator gives a product its account in the club’s books', async ({ page, server }) => {
   const byId = server.world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
   booksOf(server.world).set('saltmarsh', { linked: Date.now(), byId, codes: [] });

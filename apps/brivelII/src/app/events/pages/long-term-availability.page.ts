@@ -19,10 +19,11 @@ import { ClubProductsService } from '@app/payments/products/data/club-products.s
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { isCancelled, isDrafted, isSelected } from '@common/events';
@@ -39,11 +40,11 @@ const WEEKS = 6;
 /** A team's members by dates: what they said, and for what they were picked. One event's team can be picked here. */
 @Component({
   selector: 'app-long-term-availability',
-  imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, NotLoadedComponent, TranslatePipe, UserImageComponent],
   templateUrl: './long-term-availability.page.html',
   styleUrl: './long-term-availability.page.css',
 })
-export class LongTermAvailabilityComponent extends ModalScreen<void> {
+export class LongTermAvailabilityComponent extends FormScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly people = inject(ContactUtilsService);
@@ -67,8 +68,12 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
     return current.map(({ name }) => name).join(', ');
   });
   protected readonly loading = signal(true);
+  /** Empty cells would say that nobody has answered. */
+  protected readonly isLost = signal(false);
   protected readonly selecting = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
+  private readonly isTicked = signal(false);
+  protected readonly hasChanges = computed(() => this.selecting() && this.isTicked());
   protected readonly theDates = signal<EventFixture[]>([]);
   private readonly invited = signal<ReadonlyMap<number, EventUser[]>>(new Map());
   private readonly season = signal<ClubSeason | false>(false);
@@ -161,7 +166,7 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
   private async start(): Promise<void> {
     this.season.set((await this.products.getCurrentClubSeason()) || false);
     await this.getStats();
-    if (this.selectMode()) this.startMultiSelect();
+    if (this.selectMode() && !this.isLost()) this.startMultiSelect();
   }
 
   protected loadToStart(): Promise<void> {
@@ -174,21 +179,28 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
     return this.getStats();
   }
 
-  private async getStats(): Promise<void> {
+  protected async getStats(): Promise<void> {
     const event = this.event();
     if (!event) return;
     this.loading.set(true);
     const { start, end } = this.range();
-    const found = await this.events.getClubEvents(start, end, ['Fixture', 'Training'], event.contactLabelIds);
-    const others = found.filter(
+    const found = await this.events.findClubEvents(
+      start,
+      end,
+      ['Fixture', 'Training'],
+      event.contactLabelIds,
+    );
+    const others = (found || []).filter(
       (other) => !isCancelled(other) && other.eventFixtureId !== event.eventFixtureId,
     );
     const dates = this.utils.eventSort([...others, event]);
     const ids = dates.map(({ eventFixtureId }) => eventFixtureId);
-    // What can't be had leaves its column empty.
-    const invited = await this.events.getEventFixturesUsers(ids).catch(() => new Map<number, EventUser[]>());
-    this.theDates.set(dates);
-    this.invited.set(invited);
+    const invited = found && (await this.events.getEventFixturesUsers(ids).catch(() => false as const));
+    this.isLost.set(!invited);
+    if (invited) {
+      this.theDates.set(dates);
+      this.invited.set(invited);
+    }
     this.loading.set(false);
   }
 
@@ -199,6 +211,7 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
       .filter((place) => isSelected(place) || isDrafted(place))
       .map(({ userAccountId }) => userAccountId);
     this.checked.set(new Set([...ids, ...this.preliminarySelection()]));
+    this.isTicked.set(false);
     this.selecting.set(true);
   }
 
@@ -206,6 +219,7 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
     const ticked = new Set(this.checked());
     if (!ticked.delete(userAccountId)) ticked.add(userAccountId);
     this.checked.set(ticked);
+    this.isTicked.set(true);
   }
 
   protected placeNow({ eventsData }: TeamMember): EventUser | undefined {

@@ -11,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ionic, ContactLabelIconComponent, TranslatePipe],
   template: `
     <ion-content>
-      <h2>{{ 'selectionManager.filter.title' | translate }}</h2>
+      <h2 class="head">{{ 'selectionManager.filter.title' | translate }}</h2>
       <ion-list>
         @for (entry of entries(); track entry.customEventFixtureId) {
           <ion-item>

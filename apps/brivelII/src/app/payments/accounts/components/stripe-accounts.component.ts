@@ -39,9 +39,10 @@ export class StripeAccountsComponent {
   });
 
   protected async connectNew(): Promise<void> {
-    const done = await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
+    // Who finished on the provider's page may just close this one.
+    await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
     this.accounts.reload();
-    if (done?.accountCreated) await this.renew();
+    await this.renew();
   }
 
   protected async showOptions(account: StripeConnectedAccount): Promise<void> {

@@ -71,10 +71,10 @@ export class XeroApiService {
     return this.quietly(this.wss.request('getXeroStatus', {}));
   }
 
-  /** "INVALID" once the link has to be renewed. */
-  async syncTokenNew(): Promise<string | undefined> {
+  /** "INVALID" once the link has to be renewed, nothing without one. */
+  async syncTokenNew(): Promise<string | undefined | false> {
     const answer = await this.quietly(this.wss.request('xeroSyncToken', {}));
-    return answer ? answer.tokenStatus : undefined;
+    return answer && answer.tokenStatus;
   }
 
   /** The page where the person links the club's books. */

@@ -76,15 +76,19 @@ import { StripeAccountService } from '../data/stripe-account.service';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <p class="soft">{{ 'manageClub.accounts.setupStripe.savedWhen' | translate }}</p>
         @if (goneToStripe()) {
           <ion-button expand="block" (click)="look()">{{
             'manageClub.accounts.setupStripe.done' | translate
           }}</ion-button>
-          <ion-button expand="block" fill="clear" (click)="goneToStripe.set(false)">{{
-            'manageClub.accounts.setupStripe.again' | translate
-          }}</ion-button>
+          <ion-button
+            expand="block"
+            fill="clear"
+            [disabled]="!isSound() || doStripe.running()"
+            (click)="doStripe.run()"
+            >{{ 'manageClub.accounts.setupStripe.again' | translate }}</ion-button
+          >
         } @else {
+          <p class="soft">{{ 'manageClub.accounts.setupStripe.savedWhen' | translate }}</p>
           <ion-button
             expand="block"
             [disabled]="!isSound() || !available.value()?.stripeAvailable || doStripe.running()"
@@ -152,7 +156,10 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
     if (!(await this.currencies.ensure())) return;
     const before = await this.stripe.getClubConnectedAccounts();
     if (!before) return;
-    this.known = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
+    // One that came after the first link is still new.
+    if (!this.goneToStripe()) {
+      this.known = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
+    }
     const { club, currency } = this.currentClub();
     const answer = await this.stripe.sendConnectEmail(
       { stripeEmail: this.emailAddress().trim(), currency },

@@ -1,7 +1,9 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -27,11 +29,13 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
 /** Under which codes of the books the club's payments are written, or their fees. */
 @Component({
   selector: 'app-xero-account-codes',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="(transFees() ? 'accounting.mapFees' : 'accounting.mapPayments') | translate" />
     <ion-content>
-      @if (rows().length) {
+      @if (!loaded()) {
+        <app-known [of]="loading" (again)="loading.reload()" />
+      } @else if (rows().length) {
         <ion-list>
           @for (row of rows(); track row.code.partnerAccountCodeId) {
             <ion-item>
@@ -59,18 +63,18 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
             </ion-item>
           }
         </ion-list>
-      } @else if (!loading.isLoading()) {
+      } @else if (!isMapping()) {
         <div class="empty">
           <h2>{{ 'accounting.noMappings' | translate }}</h2>
-          @if (!isMapping()) {
-            <p>{{ 'accounting.toMap' | translate }}</p>
-            <ion-button (click)="isMapping.set(true)">{{ 'accounting.addMapping' | translate }}</ion-button>
-          }
+          <p>{{ 'accounting.toMap' | translate }}</p>
+          <ion-button (click)="isMapping.set(true)">{{ 'accounting.addMapping' | translate }}</ion-button>
         </div>
       }
-      @if (rows().length || isMapping()) {
+      @if (loaded()?.xeroAccounts === false) {
+        <app-not-loaded (again)="loading.reload()" />
+      } @else if (newPartnerAccountCodes().length && (rows().length || isMapping())) {
         <section class="card">
-          <h2>{{ 'accounting.add' | translate }}</h2>
+          <h2 class="head">{{ 'accounting.add' | translate }}</h2>
           <ion-select
             labelPlacement="stacked"
             interface="popover"
@@ -89,7 +93,7 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
             [value]="xeroAccountCode()"
             (ionChange)="xeroAccountCode.set($any($event.detail.value))"
           >
-            @for (account of loading.value()?.xeroAccounts; track account.code) {
+            @for (account of xeroAccounts(); track account.code) {
               <ion-select-option [value]="account.code"
                 >{{ account.name }} ({{ account.code }})</ion-select-option
               >
@@ -124,27 +128,31 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 
   protected readonly loading = resource({
     loader: async () => {
-      const [account, debits, cards, status] = await Promise.all([
-        this.xeroApiService.getXeroConnectedAccount(true, false),
+      const [accounts, debits, cards, status] = await Promise.all([
+        this.xeroApiService.getXeroConnectedAccounts(true, false),
         this.debits.getClubConnectedAccounts(),
         this.cards.getClubConnectedAccounts(),
         this.xeroApiService.getXeroStatus(),
       ]);
+      if (!debits || !cards || !status) return false;
       return {
-        xeroAccounts: account?.bankAccounts ?? [],
-        debits: (debits || []).filter(({ deleted }) => deleted < 1),
-        cards: cards || [],
-        codes: (status && status.partnerAccountCodes) || [],
+        // What is mapped already can be seen without them.
+        xeroAccounts: accounts && (accounts[0]?.bankAccounts ?? []),
+        debits: debits.filter(({ deleted }) => deleted < 1),
+        cards,
+        codes: status.partnerAccountCodes ?? [],
       };
     },
   });
+  protected readonly loaded = computed(() => this.loading.value() || undefined);
+  protected readonly xeroAccounts = computed(() => this.loaded()?.xeroAccounts || []);
   /** The first one is asked for. */
   protected readonly isMapping = signal(false);
   protected readonly paymentAccount = signal('');
   protected readonly xeroAccountCode = signal('');
 
   private readonly flows = computed<Flow[]>(() => {
-    const { cards = [], debits = [] } = this.loading.value() ?? {};
+    const { cards = [], debits = [] } = this.loaded() ?? {};
     const types = this.transFees() ? ['BRIVEL_FEE'] : withoutAccount;
     const text = (type: string) => this.language.text(`accounting.types.${type}`);
     return [
@@ -160,13 +168,13 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     ];
   });
   private readonly codes = computed(() =>
-    (this.loading.value()?.codes ?? []).filter(({ transactionFee }) => transactionFee === this.transFees()),
+    (this.loaded()?.codes ?? []).filter(({ transactionFee }) => transactionFee === this.transFees()),
   );
   protected readonly rows = computed(() =>
     this.codes().map((code) => ({
       code,
       email: this.flows().find((flow) => isOf(code, flow))?.email ?? code.paymentType,
-      name: this.loading.value()?.xeroAccounts.find((one) => one.code === code.accountCode)?.name ?? '',
+      name: this.xeroAccounts().find((one) => one.code === code.accountCode)?.name ?? '',
     })),
   );
   protected readonly newPartnerAccountCodes = computed(() =>
@@ -213,7 +221,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
       if (missing) await this.alerts.tell(undefined, `accounting.${missing}`);
       return !missing;
     }
-    const { cards = [], debits = [] } = this.loading.value() ?? {};
+    const { cards = [], debits = [] } = this.loaded() ?? {};
     const left = new Set(this.newPartnerAccountCodes().map(({ key }) => key));
     const unmapped = {
       GoCardless: debits.filter((one) => one.active && left.has(`GOCARDLESS ${one.goCardlessAccountId}`)),

@@ -26,13 +26,16 @@ export class XeroLinkPage {
 
   protected readonly loading = resource({
     loader: async () => {
-      const [status, xeroToken, account, products] = await Promise.all([
+      const [status, xeroToken, accounts, products] = await Promise.all([
         this.xeroApiService.getXeroStatus(),
         this.xeroApiService.syncTokenNew(),
-        this.xeroApiService.getXeroConnectedAccount(true, false),
+        this.xeroApiService.getXeroConnectedAccounts(true, false),
         this.cps.getCurrentClubSeasonProducts(),
       ]);
-      return status && { ...status, xeroToken, account, products };
+      if (!status || xeroToken === false) return false;
+      // A link that ran out may have none to show.
+      if (!accounts && xeroToken !== 'INVALID') return false;
+      return { ...status, xeroToken, account: accounts ? accounts[0] : undefined, products };
     },
   });
   protected readonly link = computed(() => {

@@ -93,7 +93,8 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const order = this.order();
     if (!order) return;
     let current = order;
-    if (this.markAsPaid()) {
+    // After a try that ended halfway it is paid already.
+    if (this.markAsPaid() && order.paidTimestamp === -1) {
       const paid = await this.take({ ...order, contact: this.contact() });
       if (!paid) return;
       this.isChanged = true;

@@ -108,4 +108,8 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
     const skipped = from && (await this.cps.copyProducts(from, this.currentSeason().clubSeasonId));
     if (skipped) this.skipped.set(skipped);
   });
+
+  protected override leftWith(): 'reload' | undefined {
+    return this.skipped() && 'reload';
+  }
 }

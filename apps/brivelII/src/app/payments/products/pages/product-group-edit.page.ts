@@ -1,12 +1,11 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { planTotal } from '@common/invoices';
 import type { ClubMedia } from '@common/wire/media';
@@ -28,8 +27,7 @@ const SHORTEST = 3;
   templateUrl: './product-group-edit.page.html',
   styleUrl: './product-steps.css',
 })
-export class ProductGroupEditModalComponent extends ModalScreen<ProductGroup> {
-  private readonly alerts = inject(AlertsService);
+export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
@@ -60,6 +58,16 @@ export class ProductGroupEditModalComponent extends ModalScreen<ProductGroup> {
     return length > 0 && length < SHORTEST;
   });
   protected readonly isValid = computed(() => this.heading().trim().length >= SHORTEST && !this.uploading());
+
+  protected readonly hasChanges = () => {
+    const { heading, description, clubMedia, linkedProducts = [] } = this.productGroup() ?? {};
+    return (
+      this.heading() !== (heading ?? '') ||
+      this.description() !== (description ?? '') ||
+      this.media()[0]?.clubMediaId !== clubMedia?.clubMediaId ||
+      JSON.stringify(this.selectedProducts()) !== JSON.stringify(linkedProducts)
+    );
+  };
 
   protected readonly save = new Task(async () => {
     const [clubMedia = null] = this.media();
