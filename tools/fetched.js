@@ -5,6 +5,9 @@ const files = new Map();
 
 async function bring(file) {
   const { href } = new URL(file, import.meta.url);
+  // The start of the app brought some as modules already.
+  const isModule = ({ initiatorType, responseStatus }) => initiatorType !== 'fetch' && responseStatus === 200;
+  if (performance.getEntriesByName(href, 'resource').some(isModule)) return;
   const answer = await fetch(href).catch(() => undefined);
   // Read to its end, it is in the browser's cache.
   const content = answer?.ok && (await answer.arrayBuffer().catch(() => undefined));

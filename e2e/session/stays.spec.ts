@@ -40,6 +40,31 @@ test.describe('who is remembered', () => {
     await expect(band(page)).toContainText('Tern Point', { timeout: 3000 });
   });
 
+  test('asks the server once for what home needs, though the app itself comes later than the question', async ({
+    page,
+    server,
+  }) => {
+    const asked = () =>
+      [
+        server.received('initUser'),
+        server.received('getContactLabels'),
+        server.received('syncEvents'),
+        server
+          .received('getContacts')
+          .filter(({ fields, userAccountId }) => String(fields['userAccountIds']) === String(userAccountId)),
+      ].map(({ length }) => length);
+    await page.goto('/app/dashboard');
+    await expect(page.locator('app-upcoming-events')).toBeVisible();
+    await expect(page.locator('ion-skeleton-text')).toHaveCount(0);
+    expect(asked()).toEqual([1, 1, 1, 1]);
+    await saved(page);
+
+    await page.reload();
+    await expect(page.locator('app-upcoming-events')).toBeVisible();
+    await expect.poll(() => asked()[0]).toBe(2);
+    expect(asked().slice(0, 3)).toEqual([2, 1, 1]);
+  });
+
   test('logs out, and the device forgets', async ({ page }) => {
     await page.goto('/');
     await choose(page, 'Log out');

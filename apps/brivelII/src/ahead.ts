@@ -1,4 +1,5 @@
 import { Environment } from '@common/environment';
+import type { SignedIn } from '@common/wire/session';
 import { REACH } from './app/events/data/reach';
 import { socketAddress, type Ahead } from './app/session/data/ahead';
 import type { SocketRequest } from './app/session/data/request-queue';
@@ -24,6 +25,7 @@ declare global {
 
 const { home, tabs, words, allWords, socketWorker, storeWorker } = files;
 const kept = (key: string) => localStorage.getItem(`brivel.${key}`) ?? '';
+const first = document.querySelector<HTMLLinkElement>('link[rel=modulepreload]');
 const language = (kept('language') || navigator.language).startsWith('es') ? 'es' : 'en';
 
 // A device that knows its person asks for all of home at once, not for one file after another, and connects meanwhile.
@@ -41,9 +43,14 @@ if (
   };
   // The app does it all by itself.
   begin().catch(() => undefined);
-  for (const href of [...home, words[language]]) {
-    document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
-  }
+  const bringHome = () => {
+    for (const href of [...home, words[language]]) {
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
+    }
+  };
+  // The app's own code has the whole line first, so that it starts while the rest is on its way.
+  if (!first || performance.getEntriesByName(first.href).length) bringHome();
+  else first.onload = first.onerror = bringHome;
 }
 
 function connect(): Ahead {
@@ -57,27 +64,33 @@ function connect(): Ahead {
   const events: SocketEvent[] = [];
   const questions: SocketRequest[] = [];
   const tell = (order: SocketOrder) => worker.postMessage(order);
-  const ask = (fields: Omit<SocketRequest, 'metadata'> & { method: string; club: string }) => {
-    const question = { ...fields, metadata: { uuid: crypto.randomUUID() } };
+  const ask = (fields: Omit<SocketRequest, 'metadata'> & { method: string }, after?: string[]) => {
+    const question = { club, ...fields, metadata: { uuid: crypto.randomUUID() } };
     questions.push(question);
     const sender = { userAccountId: Number(userId), userHash, appId: Environment.APP_ID };
-    tell({ id: 0, text: JSON.stringify({ ...sender, ...question, mkII: true, isPlatform: 'web' }) });
+    tell({ id: 0, text: JSON.stringify({ ...sender, ...question, mkII: true, isPlatform: 'web' }), after });
   };
   worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
   worker.onerror = () => (globalThis.ahead = undefined);
   tell(order);
-  ask({ method: 'initUser', club: '' });
+  ask({ method: 'initUser' });
   // A device that was in the club before has its teams and events.
-  const isNew = isFirstVisit(club);
-  void isNew.then((isNew) => isNew && ask({ method: 'getContactLabels', club }));
+  const asked = isFirstVisit(club).then(async (isNew) => {
+    if (!isNew) return;
+    ask({ method: 'getContactLabels' });
+    // Its long answer would be in the way of home's code, but has the line while home is drawn.
+    ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
+    const allEvents = heard(worker, 'r_syncEvents');
+    const { responseData } = JSON.parse(await heard(worker, 'r_initUser')) as { responseData?: SignedIn };
+    const addressBookId = responseData?.dravoVouchers.find((one) => one.club === club)?.addressBookId;
+    if (addressBookId) ask({ method: 'getContacts', addressBookId, userAccountIds: [Number(userId)] });
+    await allEvents;
+  });
   return {
     ...{ worker, uuid, order, events, questions },
     storeWorker: start(storeWorker, 'store-worker'),
     askMore: async () => {
-      if (await isNew) {
-        ask({ method: 'syncEvents', club, syncTimestamp: Date.now() - REACH });
-        await heard(worker, 'r_syncEvents');
-      }
+      await asked;
       // While home is drawn, the line would have nothing to do.
       for (const file of [...tabs, ...allWords[language]]) {
         const answer = await fetch(file, { priority: 'low' });
@@ -96,13 +109,13 @@ async function isFirstVisit(club: string): Promise<boolean> {
   }
 }
 
-function heard(worker: Worker, method: string): Promise<void> {
+function heard(worker: Worker, method: string): Promise<string> {
   return new Promise((resolve) => {
     const listen = ({ data }: MessageEvent<SocketEvent>) => {
       const text = 'text' in data ? data.text : 'part' in data && 'frame' in data.part ? data.part.frame : '';
       if (!text.includes(method)) return;
       worker.removeEventListener('message', listen);
-      resolve();
+      resolve(text);
     };
     worker.addEventListener('message', listen);
   });

@@ -190,9 +190,11 @@ export function ageGroupOf({ dob, ageGroup }: Partial<Pick<Contact, 'dob' | 'age
 }
 
 /** For a member's data and mail, who has no known age is one only without guardians. */
-export function isOfAge(contact: Pick<Contact, 'dob' | 'ageGroup' | 'guardians' | 'addressBookId'>) {
-  const group = ageGroupOf(contact);
-  if (group === 'unknown') return !relativeIds(contact.guardians, contact.addressBookId).length;
+export function isOfAge(
+  member: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians' | 'addressBookId'>>,
+): boolean {
+  const group = ageGroupOf(member);
+  if (group === 'unknown') return !relativeIds(member.guardians, member.addressBookId ?? 0).length;
   return group === 'adult';
 }
 

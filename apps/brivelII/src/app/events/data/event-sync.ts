@@ -31,6 +31,7 @@ import {
   skip,
   startWith,
   switchMap,
+  timer,
 } from 'rxjs';
 import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
@@ -40,6 +41,8 @@ import { NEAR } from './upcoming';
 
 /** What is younger than this needs no sync when a club opens. */
 const FRESH = 300_000;
+/** So long home has the line and the device for itself. */
+const AFTER_START = 2000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
 /** Answers from before a restart are asked about together. */
@@ -95,8 +98,9 @@ export abstract class EventSync {
     combineLatest([this.eventsLoadedReady, isConnected]).subscribe((ready) => {
       if (ready.every(Boolean)) this.refreshPeople();
     });
-    // Nobody heard of what was changed in the meantime.
-    isConnected.pipe(pairwise()).subscribe(([, isBack]) => {
+    // Nobody heard of what was changed in the meantime. The start has a sync of its own.
+    this.wss.socketConnected.pipe(pairwise()).subscribe(([before, now]) => {
+      const isBack = now === 'isOpenWs' && before !== 'noWsStart';
       if (isBack && this.loaded.value) this.quietly(this.wsEventFixtures());
     });
     this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
@@ -233,14 +237,16 @@ export abstract class EventSync {
     const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
     const isFresh = this.stored.list.length && last && Date.now() - last < FRESH;
     if (!isFresh) return void (await this.wsEventFixtures());
-    // A match may have moved since: what home shows is asked for by itself, and all else when its time has come.
-    const near = this.coming().filter(({ startDate }) => startDate < Date.now() + (NEAR + 1) * DAY);
     const { club } = this.clubs.getCurrentClub();
     const isHere = () => club === this.clubs.getCurrentClub().club;
     const syncHere = () => {
       if (isHere()) this.quietly(this.wsEventFixtures());
     };
     setTimeout(syncHere, last + FRESH - Date.now());
+    // A match may have moved since: what home shows is asked for by itself once it stands, all else when its time comes.
+    await firstValueFrom(timer(AFTER_START));
+    if (!isHere()) return;
+    const near = this.coming().filter(({ startDate }) => startDate < Date.now() + (NEAR + 1) * DAY);
     const answers = await Promise.allSettled(near.map(({ eventFixtureId }) => this.ask(eventFixtureId)));
     if (!isHere()) return;
     // Each merge draws the whole calendar anew.

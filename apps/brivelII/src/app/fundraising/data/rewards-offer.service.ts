@@ -1,20 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { Environment } from '@common/environment';
 import { isOfAge } from '@common/members';
 import { Platform } from '@ionic/angular/platform';
-import {
-  catchError,
-  combineLatest,
-  distinctUntilChanged,
-  from,
-  map,
-  type Observable,
-  of,
-  switchMap,
-} from 'rxjs';
+import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
 import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
 
 /** Where the app speaks of the rewards. */
@@ -22,7 +12,6 @@ import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
 export class RewardsOfferService {
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
-  private readonly book = inject(AddressBookService);
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
@@ -40,19 +29,14 @@ export class RewardsOfferService {
   readonly onHome: Observable<boolean> = combineLatest([
     this.inMenu,
     this.account.clubService.currentClub.pipe(map(({ club }) => club)),
-    this.account.currentUser.pipe(map(({ userAccountId }) => userAccountId)),
+    // Nobody asks children to shop.
+    this.account.member.pipe(map((member) => (member && isOfAge(member) ? member.userAccountId : 0))),
     this.actions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),
   ]).pipe(
     distinctUntilChanged((one, other) => String(one) === String(other)),
     switchMap(([inMenu, , userAccountId, isNew]) =>
       inMenu && isNew && userAccountId
-        ? from(this.book.getMissingContact(userAccountId)).pipe(
-            // Nobody asks children to shop.
-            switchMap(([member]) =>
-              member && isOfAge(member)
-                ? this.rewards.getKindredUser(userAccountId)
-                : of({ hasKindred: true }),
-            ),
+        ? this.rewards.getKindredUser(userAccountId).pipe(
             map(({ hasKindred }) => !hasKindred),
             // Without a connection nothing is offered.
             catchError(() => of(false)),

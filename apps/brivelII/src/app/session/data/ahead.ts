@@ -73,5 +73,5 @@ function isSame(
   void queueData;
   const isCovered =
     syncTimestamp === asked['syncTimestamp'] || Number(asked['syncTimestamp']) <= Number(syncTimestamp);
-  return isCovered && Object.entries(fields).every(([name, value]) => asked[name] === value);
+  return isCovered && Object.entries(fields).every(([name, value]) => String(asked[name]) === String(value));
 }

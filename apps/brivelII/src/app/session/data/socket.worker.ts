@@ -8,14 +8,20 @@ const tell = (event: SocketEvent) => postMessage(event);
 addEventListener('message', ({ data }: MessageEvent<SocketOrder>) => {
   const { id } = data;
   if ('url' in data) open(data);
-  else if ('text' in data) send(sockets.get(id), data.text);
+  else if ('text' in data) void send(sockets.get(id), data);
   else {
     sockets.get(id)?.close();
     sockets.delete(id);
   }
 });
 
-function send(socket: WebSocket | undefined, text: string): void {
+async function send(
+  socket: WebSocket | undefined,
+  { text, after = [] }: { text: string; after?: string[] },
+): Promise<void> {
+  // Without one of them the app asks for it again, and is answered here.
+  const there = (file: string) => fetch(file).then((answer) => answer.arrayBuffer());
+  for (const file of after) await there(file).catch(() => undefined);
   if (socket?.readyState === WebSocket.CONNECTING) socket.addEventListener('open', () => socket.send(text));
   else socket?.send(text);
 }

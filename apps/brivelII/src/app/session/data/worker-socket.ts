@@ -1,9 +1,14 @@
 import type { Ahead } from './ahead';
 import { type FramePart, FrameReader } from './long-frames';
 
-/** What the worker is told to do with a socket. Without an address or a text it closes it. */
+/**
+ * What the worker is told to do with a socket. Without an address or a text it closes it. A text waits for the files
+ * `after` which it goes, as the page itself is busy while it starts.
+ */
 export type SocketOrder =
-  { id: number; url: string; protocols: string[] } | { id: number; text: string } | { id: number };
+  | { id: number; url: string; protocols: string[] }
+  | { id: number; text: string; after?: string[] }
+  | { id: number };
 
 /** What happened to a socket there. */
 export type SocketEvent =
