@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { competitionForm } from '@app/events/events.screens';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -13,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-competitions-manager',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'clubPage.competitions' | translate" />
     <ion-content>
@@ -33,46 +34,35 @@ import { TranslatePipe } from '@ngx-translate/core';
             </ion-item>
           }
         </ion-list>
-        @if (!rows.length) {
-          <div class="empty">
-            <ion-icon name="trophy" />
-            <h2>{{ 'clubPage.noCompetitions' | translate }}</h2>
-            <p>{{ 'clubPage.noCompetitionsText' | translate }}</p>
-          </div>
-        }
-      } @else {
-        <ion-list aria-busy="true">
-          @for (row of [1, 2, 3]; track row) {
-            <ion-item>
-              <ion-label><ion-skeleton-text style="inline-size: 60%" /><ion-skeleton-text /></ion-label>
-            </ion-item>
-          }
-        </ion-list>
       }
+      <app-known
+        icon="trophy"
+        none="clubPage.noCompetitions"
+        help="clubPage.noCompetitionsText"
+        [of]="known()"
+        (again)="competitions.loadAgain()"
+      />
     </ion-content>
   `,
-  styles: '.empty ion-icon { font-size: 72px; color: var(--line-strong); }',
 })
 export class CompetitionsManagerComponent extends ModalScreen<void> {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly modals = inject(ModalService);
-  private readonly known = toSignal(inject(CompetitionsService).watchCompetitions);
+  protected readonly competitions = inject(CompetitionsService);
+  protected readonly known = toSignal(this.competitions.listed);
 
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly canEdit = !!competitionForm;
   protected readonly rows = computed(() => {
     const labels = this.labels() ?? [];
-    return this.known()?.map((competition) => {
+    const known = this.known() || undefined;
+    return known?.map((competition) => {
       const ids = new Set(competition.competitionLabels?.map(({ contactLabelId }) => contactLabelId));
       const teams = labels.filter(({ contactLabelId }) => ids.has(contactLabelId)).map(({ name }) => name);
       return { competition, teams: teams.join(', ') };
     });
   });
-
-  constructor() {
-    super();
-  }
 
   protected async editComp({ competitionId }: Competition): Promise<void> {
     if (competitionForm) await this.modals.open(competitionForm, { competitionId }, panel);

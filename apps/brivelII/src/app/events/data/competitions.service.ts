@@ -8,10 +8,10 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstKnown, type Known } from '@common/first-known';
 import type { Competition } from '@common/wire/events';
 import type { Reply, Request } from '@common/wire/wire';
-import { filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
+import { combineLatest, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
 import { leagueTable } from '../events.screens';
 import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
 
@@ -34,6 +34,8 @@ export class CompetitionsService {
 
   /** The deleted ones too. */
   private readonly held = this.clubs.hold<Competition[]>();
+  /** The club's first list could not be had. */
+  private readonly failed = this.clubs.hold<boolean>();
   private lastFetch?: { club: string; at: number };
 
   /** The live ones; undefined until they are known. */
@@ -41,10 +43,31 @@ export class CompetitionsService {
     map((all) => all?.filter(isLive)),
   );
 
+  /** The same for a list of them, which says when they couldn't be loaded and offers to `loadAgain`. */
+  readonly listed: Observable<Known<Competition[]>> = combineLatest([
+    this.watchCompetitions,
+    this.failed,
+  ]).pipe(map(([live, failed]) => live ?? (failed ? false : undefined)));
+
   constructor() {
     // Inside a page of the older web app that page knows them.
     if (window.self !== window.top) return;
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => void this.loadAgain());
+  }
+
+  async loadAgain(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    this.failed.next(false);
+    try {
+      await this.load();
+    } catch (error) {
+      if (club === this.clubs.getCurrentClub().club) {
+        this.lastFetch = undefined;
+        this.failed.next(true);
+      }
+      // With an older list, a refusal only means that there is nothing new.
+      if (!(error instanceof RequestError)) console.error('The competitions failed', error);
+    }
   }
 
   /** Those of the team that are known now. */
@@ -113,7 +136,7 @@ export class CompetitionsService {
   private async load(): Promise<void> {
     const stored = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
     const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
-    if (stored.length || last) this.held.next(stored);
+    if (last) this.held.next(stored);
     if (last && Date.now() - last < FRESH) return;
     await firstValueFrom(this.book.fullAddressBookReady.pipe(filter(Boolean)));
     await this.fetch();
@@ -135,7 +158,12 @@ export class CompetitionsService {
   ): Promise<Competition | false> {
     try {
       const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
-      await this.merge([competition]);
+      if (this.held.value) await this.merge([competition]);
+      else {
+        // One alone would look like all of them.
+        this.lastFetch = undefined;
+        void this.loadAgain();
+      }
       return competition;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -149,13 +177,6 @@ export class CompetitionsService {
     const others = this.held.value?.filter(({ competitionId }) => !arriving.has(competitionId)) ?? [];
     this.held.next([...others, ...incoming]);
     await this.store.updateStore({ collectionName: StoreCollection.COMPETITIONS, row: incoming });
-  }
-
-  private quietly(work: Promise<unknown>): void {
-    work.catch((error) => {
-      // A refusal, and an answer for a club that was left, only mean that there is nothing new.
-      if (!(error instanceof RequestError)) console.error('The competitions failed', error);
-    });
   }
 }
 

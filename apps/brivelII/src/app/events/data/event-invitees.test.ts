@@ -1,8 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isSelected } from '@common/events';
-import type { EventFixture } from '@common/wire/events';
-import type { BehaviorSubject } from 'rxjs';
+import type { Competition, EventFixture } from '@common/wire/events';
+import { type BehaviorSubject, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -160,4 +160,22 @@ it('keeps the competitions for a day, and says when a club has none', async () =
   await vi.advanceTimersByTimeAsync(100);
   expect((await competitions.allCompetitionsAsMap()).size).toBe(8);
   expect(device.asked('allCompetitions').map(({ club }) => club)).toEqual(['saltmarsh', 'tern']);
+});
+
+it('says when the competitions couldn’t be loaded, and loads them at another try', async () => {
+  const { device } = await open('Gwenllian Prys-Abercrombie');
+  const competitions = TestBed.inject(CompetitionsService);
+  const listed = () => firstValueFrom(competitions.listed);
+  device.trouble('allCompetitions', { refuse: 'Not today' });
+  device.enter('tern');
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await listed()).toBe(false);
+  // One that is added meanwhile isn't all that there are.
+  device.trouble('allCompetitions', { refuse: 'Not today' });
+  const competition = { ...(competitions.getCompetitionById(-1) as Competition), title: 'Harbour Cup' };
+  expect(await competitions.saveCompetition(competition)).toMatchObject({ title: 'Harbour Cup' });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await listed()).toBe(false);
+  await competitions.loadAgain();
+  expect((await listed()) || []).toContainEqual(expect.objectContaining({ title: 'Harbour Cup' }));
 });

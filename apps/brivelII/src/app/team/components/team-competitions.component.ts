@@ -4,6 +4,7 @@ import { CompetitionsService } from '@app/events/data/competitions.service';
 import { competitionForm } from '@app/events/events.screens';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -15,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** The leagues and cups in which a team plays. */
 @Component({
   selector: 'app-team-competitions',
-  imports: [ionic, SafePipe, TranslatePipe],
+  imports: [ionic, KnownComponent, SafePipe, TranslatePipe],
   template: `
     <div class="head">
       <h2>{{ 'teamPage.competitions' | translate }}</h2>
@@ -25,7 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         </button>
       }
     </div>
-    <div class="card list" [attr.aria-busy]="!competitions()">
+    <div class="card list" [attr.aria-busy]="known() === undefined">
       @for (competition of competitions(); track competition.competitionId) {
         <div class="row">
           <div>
@@ -54,7 +55,9 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (competitions()) {
           <p class="row soft">{{ 'teamPage.noCompetitions' | translate }}</p>
         } @else {
-          <div class="row"><ion-skeleton-text /></div>
+          <app-known [of]="known()" (again)="leagues.loadAgain()">
+            <div class="row"><ion-skeleton-text /></div>
+          </app-known>
         }
       }
     </div>
@@ -80,7 +83,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class TeamCompetitionsComponent {
-  private readonly leagues = inject(CompetitionsService);
+  protected readonly leagues = inject(CompetitionsService);
   private readonly modals = inject(ModalService);
   private readonly outside = inject(SafariViewControllerService);
   private readonly sheets = inject(SheetsService);
@@ -88,12 +91,14 @@ export class TeamCompetitionsComponent {
   readonly contactLabel = input.required<ContactLabel>();
   readonly isManager = input.required<boolean>();
 
-  private readonly known = toSignal(this.leagues.watchCompetitions);
-  protected readonly competitions = computed(() =>
-    this.known()?.filter(({ competitionLabels }) =>
-      competitionLabels?.some(({ contactLabelId }) => contactLabelId === this.contactLabel().contactLabelId),
-    ),
-  );
+  protected readonly known = toSignal(this.leagues.listed);
+  protected readonly competitions = computed(() => {
+    const { contactLabelId } = this.contactLabel();
+    const known = this.known() || undefined;
+    return known?.filter(({ competitionLabels }) =>
+      competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
+    );
+  });
 
   /** Under which the competitions' website knows it. */
   protected idOf({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
