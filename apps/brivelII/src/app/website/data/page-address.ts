@@ -1,4 +1,5 @@
 import type { SitePage } from '@common/wire/website';
+import { plainAddress } from './site-links';
 
 /** "/mudAtHillside" of "Mud at Hillside": only plain letters and digits stand in an address. */
 export function camelize(name: string): string {
@@ -31,4 +32,19 @@ export function isTaken(
   // The published site keeps its first page there.
   if (url === 'index') return true;
   return pages.some((page) => page.uuid !== uuid && (page.url === url || page.pageName === pageName));
+}
+
+/** The page with the addresses that it had before, by what the server has of it. */
+export function withFormerUrls(page: SitePage, latest?: SitePage): SitePage {
+  const former = latest?.data.formerUrls ?? [];
+  const isMoved = latest && latest.url !== page.url;
+  const formerUrls = isMoved ? [...former.filter((url) => url !== page.url), latest.url] : former;
+  return formerUrls.length ? { ...page, data: { ...page.data, formerUrls } } : page;
+}
+
+/** The page at an address, or else the one that lay there before. */
+export function pageAt(pages: readonly SitePage[], address: string): SitePage | undefined {
+  const asked = plainAddress(address);
+  const isThere = (url: string) => plainAddress(url) === asked;
+  return pages.find(({ url }) => isThere(url)) ?? pages.find(({ data }) => data.formerUrls?.some(isThere));
 }

@@ -11,6 +11,7 @@ import { firstKnown } from '@common/first-known';
 import type { SitePage } from '@common/wire/website';
 import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
+import { pageAt } from './page-address';
 import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';
 import { SiteFilesReader } from './site-files';
@@ -117,4 +118,16 @@ it('leads the first page’s own links to where a page is now', async () => {
   expect(links()).toBe('fixtures');
   await pages.deletePage(moved);
   expect(links()).toBe('');
+});
+
+it('finds a moved page where links that people wrote lead, until another one lies there', async () => {
+  const { pages } = setUp();
+  const at = async (address: string) => pageAt(await firstKnown(pages.getViewAllPages()), address)?.pageName;
+  const rules = (await pages.savePage(page('rules', 'Information'))) as SitePage;
+  await pages.savePage({ ...rules, url: 'house-rules' });
+  // Whoever has the form open since before keeps nothing of it.
+  await pages.savePage({ ...rules, url: 'code' });
+  expect(await Promise.all(['/rules', 'house-rules', 'code'].map(at))).toEqual(['rules', 'rules', 'rules']);
+  await pages.savePage({ ...page('rules', 'Information'), pageName: 'The rules of 2030' });
+  expect(await Promise.all(['/rules', 'house-rules'].map(at))).toEqual(['The rules of 2030', 'rules']);
 });

@@ -14,6 +14,7 @@ import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { withFollowed } from './home-page';
 import { mergeChanges } from './merge-changes';
+import { withFormerUrls } from './page-address';
 import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';
 import { SiteData } from './site-data';
@@ -73,7 +74,9 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       if (!before && page.sitesPageId < 1 && isTaken) return this.notSaved();
       const merged = before && latest ? mergeChanges(before, page, latest) : page;
       const isStored = page.sitesPageId > 0;
-      const sent = isStored ? merged : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };
+      const sent = isStored
+        ? withFormerUrls(merged, latest)
+        : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };
       const others = this.held.value?.filter((other) => other !== latest) ?? [];
       const stored = await this.records.saveSitesPage(withoutText(sent));
       if (!stored || !this.isCurrent({ club })) return stored;

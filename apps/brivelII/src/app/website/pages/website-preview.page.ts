@@ -11,8 +11,9 @@ import { ModalService } from '@app/shared/modal.service';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SitePreviewComponent } from '../components/site-preview.component';
+import { pageAt } from '../data/page-address';
 import { PublishService } from '../data/publish.service';
-import { liveAddress, plainAddress } from '../data/site-links';
+import { liveAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, homeEditor, pageEditor, reelItem } from '../website.screens';
 
@@ -43,18 +44,17 @@ export class WebsitePreviewPage {
     computation: ([page = '/']) => page,
   });
   protected readonly responsiveShape = signal<'desktop' | 'phone'>('desktop');
-  protected readonly record = computed(() => {
-    const asked = plainAddress(this.currentPage());
-    return this.pages()?.find(({ url }) => plainAddress(url) === asked);
-  });
+  protected readonly record = computed(() => pageAt(this.pages() ?? [], this.currentPage()));
+  /** Links that people wrote may have the address that it had before. */
+  private readonly url = computed(() => this.record()?.url ?? this.currentPage());
   protected readonly address = computed(() =>
-    liveAddress(this.club(), this.currentPage()).replace(/^https?:\/\/(www\.)?|\/$/g, ''),
+    liveAddress(this.club(), this.url()).replace(/^https?:\/\/(www\.)?|\/$/g, ''),
   );
   protected readonly isWritten = computed(() =>
     ['Information', 'News article'].includes(this.record()?.template ?? ''),
   );
   /** Nothing is drawn before the pages are known. Whatever is saved of this one shows at once. */
-  protected readonly shown = computed(() => (this.pages() ? this.currentPage() : ''));
+  protected readonly shown = computed(() => (this.pages() ? this.url() : ''));
   protected readonly version = computed(
     () => `${this.dt()} ${this.record()?.editedTimestamp} ${this.written()}`,
   );
@@ -74,7 +74,7 @@ export class WebsitePreviewPage {
       dravoVoucherId: this.club().dravoVoucherId,
       ...{ userAccountId, managerId: userAccountId, requested: Date.now(), editedTimestamp: -1 },
       ...{ title: page?.title ?? '', subtext: '', cta: '', message: '', contentType: '' },
-      ...{ pageUrl: this.currentPage(), imageUrl: '', overideImageUrl: '' },
+      ...{ pageUrl: this.url(), imageUrl: '', overideImageUrl: '' },
       ...{ activated: -1, denied: -1, expiry: -1, defaultOrderIndex: -1 },
     };
     const look = { id: 'requested-item', cssClass: 'requested-item', backdropDismiss: false };
