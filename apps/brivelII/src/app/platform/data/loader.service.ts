@@ -25,7 +25,11 @@ export class LoaderService {
 
   /** For work that holds the screen in its own way: fails when there is no connection. */
   async insistOnConnection(): Promise<void> {
-    if (!(await this.isConnected())) throw this.failure('noConnection');
+    if (!(await this.isConnected())) throw this.noConnection();
+  }
+
+  noConnection(): TimeOutError {
+    return this.failure('noConnection');
   }
 
   /**

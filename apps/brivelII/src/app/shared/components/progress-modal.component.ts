@@ -1,9 +1,13 @@
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type Observable, switchMap } from 'rxjs';
+import { map, type Observable, of, switchMap, timer } from 'rxjs';
 import { ModalScreen } from '../modal.service';
+
+/** What mends itself at once isn't worth a word. */
+const PATIENCE = 2000;
 
 /** How far a loop of requests has come. Run the loop with `ProgressService`. */
 @Component({
@@ -20,8 +24,11 @@ import { ModalScreen } from '../modal.service';
         }
       </p>
       <ion-progress-bar [value]="index() / total()" [attr.aria-label]="heading()" />
-      @if (canStop()) {
-        <ion-button fill="outline" (click)="close()">{{ 'shared.stop' | translate }}</ion-button>
+      @if (isOffline()) {
+        <p role="alert">{{ 'shared.waitsForConnection' | translate }}</p>
+      }
+      @if (canStop() || isOffline()) {
+        <ion-button fill="outline" (click)="close('left')">{{ 'shared.stop' | translate }}</ion-button>
       }
     </div>
   `,
@@ -40,7 +47,7 @@ import { ModalScreen } from '../modal.service';
     }
   `,
 })
-export class ProgressModalComponent extends ModalScreen<void> {
+export class ProgressModalComponent extends ModalScreen<'left'> {
   readonly heading = input.required<string>();
   readonly progressIndexBehaviour = input.required<Observable<number>>();
   readonly total = input.required<number>();
@@ -51,6 +58,13 @@ export class ProgressModalComponent extends ModalScreen<void> {
     toObservable(this.progressIndexBehaviour).pipe(switchMap((steps) => steps)),
   );
   protected readonly index = computed(() => this.latest() ?? 0);
+
+  /** What is asked now waits for the next connection, which may be far. */
+  protected readonly isOffline = toSignal(
+    inject(WebsocketService).socketConnected.pipe(
+      switchMap((state) => (state === 'isOpenWs' ? of(false) : timer(PATIENCE).pipe(map(() => true)))),
+    ),
+  );
 
   /** The work goes on, and closes it. */
   protected override mayLeave(): boolean {

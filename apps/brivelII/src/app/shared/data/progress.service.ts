@@ -18,7 +18,7 @@ export class ProgressService {
   /**
    * Does the work for one after the other, and shows how far it is. It stops at the first that fails, and with `canStop`
    * when the person has had enough. True when all were done. Without a connection it doesn't begin, and fails as a
-   * loader does: nobody could leave it.
+   * loader does; so it does when the connection is lost and the person doesn't wait for the next one.
    */
   async each<T>(
     heading: string,
@@ -42,20 +42,25 @@ export class ProgressService {
       backdropDismiss: false,
     });
     let isStopped = false;
-    // Something else may close it, and the work goes on.
-    const stopped: Promise<void> = canStop
-      ? modal.onDidDismiss().then(() => {
-          isStopped = true;
-        })
-      : new Promise(() => undefined);
+    const stopped = new Promise<void>((stop) => {
+      void modal.onDidDismiss().then(({ data }) => {
+        // Something else may close it, and the work goes on.
+        if (!canStop && data !== 'left') return;
+        isStopped = true;
+        stop();
+      });
+    });
     await modal.present();
     try {
       for (const [at, item] of items.entries()) {
         progressIndexBehaviour.next(at);
-        const done = work(item);
+        const done = work(item).then(() => true);
         // Without a connection the last one would keep the person waiting.
-        await Promise.race([done, stopped.then(() => wait(PATIENCE))]);
-        if (isStopped) return at === items.length - 1;
+        const late = stopped.then(() => wait(canStop ? PATIENCE : 0)).then(() => false);
+        const isDone = await Promise.race([done, late]);
+        if (isDone && at === items.length - 1) return true;
+        if (isStopped && !canStop) throw this.loader.noConnection();
+        if (isStopped) return false;
       }
       return true;
     } finally {
