@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -32,6 +32,10 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await page.getByRole('button', { name: 'Invite Members Later' }).click();
   await page.getByRole('radio', { name: 'Colours 3' }).click();
   await next(page);
+  // What was saved is said where it covers neither the next heading nor the ways on.
+  const top = async (what: Locator) => (await what.boundingBox())?.y ?? 0;
+  const saved = await top(page.getByText('details are saved'));
+  expect(saved).toBeGreaterThan(200 + (await top(page.getByRole('heading', { name: 'Set up payments' }))));
   await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);
   // What only members need to know is asked for now.

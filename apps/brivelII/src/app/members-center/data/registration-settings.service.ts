@@ -51,6 +51,12 @@ export class RegistrationSettingsService {
     const before = latest.registrationSettings;
     if (before?.[name] === value) return true;
     const registrationSettings = { ...before, [name]: value } as RegistrationSettings;
-    return typeof (await this.account.updateClubWS({ registrationSettings }, club, quietly)) !== 'string';
+    return (
+      typeof (await this.account.updateClubWS(
+        { registrationSettings },
+        club,
+        quietly ? 'nowhere' : 'above',
+      )) !== 'string'
+    );
   }
 }

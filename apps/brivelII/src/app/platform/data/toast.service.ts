@@ -35,7 +35,7 @@ export class ToastService {
     way?: Way,
   ): Promise<void> {
     await this.language.whole();
-    const positionAnchor = barAbove(position);
+    const positionAnchor = barAt(position);
     const toast = await this.controller.create({
       header: header && this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
@@ -59,7 +59,7 @@ export class ToastService {
     id?: string,
   ) {
     await this.language.whole();
-    const positionAnchor = barAbove(position);
+    const positionAnchor = barAt(position);
     const toast = await this.controller.create({
       header: this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
@@ -93,13 +93,16 @@ export class ToastService {
  * The ways out of a page stay free. A space of its own keeps the place: the bar itself may slide away with its modal just
  * then, and would take the message along.
  */
-function barAbove(position: Position): HTMLElement | undefined {
-  if (position !== 'top') return undefined;
-  const bar = document.elementFromPoint?.(innerWidth / 2, 24)?.closest('ion-header');
+function barAt(position: Position): HTMLElement | undefined {
+  if (position === 'middle') return undefined;
+  const isTop = position === 'top';
+  const edge = document.elementFromPoint?.(innerWidth / 2, isTop ? 24 : innerHeight - 24);
+  const bar = edge?.closest(isTop ? 'ion-header' : 'ion-footer, ion-tab-bar');
   if (!bar) return undefined;
   const space = document.createElement('div');
-  const height = `${bar.getBoundingClientRect().bottom}px`;
-  Object.assign(space.style, { position: 'absolute', top: '0', height });
+  const { top, bottom } = bar.getBoundingClientRect();
+  const place = isTop ? { top: '0', height: `${bottom}px` } : { top: `${top}px`, bottom: '0' };
+  Object.assign(space.style, { position: 'absolute', ...place });
   document.body.append(space);
   return space;
 }

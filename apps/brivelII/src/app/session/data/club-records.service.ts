@@ -13,6 +13,9 @@ import { RequestError, WebsocketService } from './websocket.service';
 /** For so long a club's record counts as fresh. */
 const fresh = 2000;
 
+/** Where a person reads how it went; `nowhere` is for what they didn't ask for. */
+export type Told = 'above' | 'below' | 'nowhere';
+
 /** Fetches and saves the records of clubs, and what members agree to. Reach it through `UserAccountService`. */
 @Injectable({ providedIn: 'root' })
 export class ClubRecordsService {
@@ -32,11 +35,10 @@ export class ClubRecordsService {
     return record;
   }
 
-  /** `quietly` for what the person didn't ask for: nothing is said then. */
   async updateClubWS(
     changes: Partial<ClubRecord>,
     club: string,
-    quietly = false,
+    told: Told = 'above',
   ): Promise<ClubRecord | string> {
     if (club !== this.clubs.getCurrentClub().club) return 'Wrong club';
     try {
@@ -44,11 +46,13 @@ export class ClubRecordsService {
         dravoVoucher: changes,
       });
       const saved = this.updateClub(dravoVoucher, club);
-      if (!quietly) void this.toast.presentToast('manageClub.editClubDetails.updateSaved');
+      const saying = 'manageClub.editClubDetails.updateSaved';
+      if (told === 'above') void this.toast.presentToast(saying);
+      if (told === 'below') void this.toast.presentBelow(saying);
       if (changed?.socialHandles) this.forgetNewsfeed();
       return saved;
     } catch (error) {
-      if (quietly && error instanceof RequestError) return error.message;
+      if (told === 'nowhere' && error instanceof RequestError) return error.message;
       return this.told(error);
     }
   }

@@ -34,7 +34,7 @@ import {
   timer,
 } from 'rxjs';
 import { renewClubRecord } from './club-record';
-import { ClubRecordsService } from './club-records.service';
+import { ClubRecordsService, type Told } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
 import { memberHere } from './member-here';
 import { OfflineCheckService } from './offline-check.service';
@@ -324,10 +324,10 @@ export class UserAccountService {
 
   /**
    * Saves the given fields of the current club, a nested record whole, and says how it went.
-   * Answers with the saved record, or with why there is none. `quietly` says nothing.
+   * Answers with the saved record, or with why there is none. Who goes on to another screen is `told` below, where its heading isn't.
    */
-  updateClubWS(changes: Partial<ClubRecord>, club: string, quietly = false): Promise<ClubRecord | string> {
-    return this.records.updateClubWS(changes, club, quietly);
+  updateClubWS(changes: Partial<ClubRecord>, club: string, told?: Told): Promise<ClubRecord | string> {
+    return this.records.updateClubWS(changes, club, told);
   }
 
   updateClub(record: ClubRecord, club: string): void {
@@ -536,6 +536,7 @@ export class UserAccountService {
     if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
     // The alert says it all.
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
+    await this.language.whole();
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
     await this.alerts.tell(text('header'), markup`${text('message')}<br/><br/>${text('advice')}`);
   }

@@ -4,7 +4,6 @@ import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
@@ -18,6 +17,7 @@ import { ClubCreation, type GroupType, shortestName } from '../data/club-creatio
 import { JoinClubService } from '../data/join-club.service';
 import { allSports } from '../data/new-club';
 import { CustomiseClubComponent } from './customise-club.component';
+import { FoundClubComponent } from './found-club.component';
 import { NewClubStepComponent } from './new-club-step.component';
 
 /** The steps of making a club, one after the other. */
@@ -25,7 +25,7 @@ import { NewClubStepComponent } from './new-club-step.component';
   selector: 'app-create-club',
   imports: [
     ionic,
-    ClubCrestComponent,
+    FoundClubComponent,
     CountryInputComponent,
     CustomiseClubComponent,
     FormsModule,

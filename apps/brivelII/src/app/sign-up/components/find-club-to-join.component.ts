@@ -1,7 +1,6 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -9,6 +8,7 @@ import type { FoundClub } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
 import { catchError, of, startWith, switchMap, timer } from 'rxjs';
 import { ClubSearchService } from '../data/club-search.service';
+import { FoundClubComponent } from './found-club.component';
 
 type Found = FoundClub[] | 'hint' | 'waiting' | 'failed';
 const few = 2;
@@ -21,7 +21,7 @@ const few = 2;
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
-    ClubCrestComponent,
+    FoundClubComponent,
     ShirtComponent,
     TranslatePipe,
   ],

@@ -430,7 +430,7 @@ export class ClubCreation {
     this.currentClub.set(club);
     this.user = this.session.getCurrentUser();
     const { userAccountId } = this.user;
-    if (referrer) void this.session.updateClubWS({ info: referrer }, clubCode);
+    if (referrer) void this.session.updateClubWS({ info: referrer }, clubCode, 'nowhere');
     if (freeFolderCode) {
       this.folders.setGotFoldersAttribute(freeFolderCode, club, userAccountId);
       const pack = this.folders.getFreeFolderInfo(freeFolderCode);
@@ -533,6 +533,7 @@ export class ClubCreation {
         ...(this.websiteDomain() && { websiteDomain: this.websiteDomain() }),
       },
       club.club,
+      'below',
     );
     if (typeof saved !== 'string') this.currentClub.set(saved);
     return typeof saved !== 'string';
@@ -564,7 +565,7 @@ export class ClubCreation {
       ...(isGrey && { branding: { ...branding, ...look } }),
       ...(isTyped && { socialHandles }),
     };
-    const saved = await this.session.updateClubWS(changes, club.club);
+    const saved = await this.session.updateClubWS(changes, club.club, 'below');
     if (typeof saved !== 'string') this.currentClub.set(saved);
   }
 
@@ -591,7 +592,7 @@ export class ClubCreation {
     this.hasWaitingRoom.set(hasWaitingRoom);
     const known = typeof club.registrationSettings === 'object' ? club.registrationSettings : {};
     const registrationSettings = { ...known, waitingRoom: hasWaitingRoom };
-    const saved = await this.session.updateClubWS({ registrationSettings }, club.club);
+    const saved = await this.session.updateClubWS({ registrationSettings }, club.club, 'below');
     if (typeof saved === 'string') this.hasWaitingRoom.set(before);
     else this.currentClub.set(saved);
   }

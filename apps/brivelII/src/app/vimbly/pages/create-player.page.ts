@@ -179,7 +179,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const { countryName = '' } = this.account.getCurrentUser();
     const { club, countryCode } = this.account.clubService.getCurrentClub();
     if (this.modify() || countryCode || !this.rights().clubAdmin || !BRITISH.includes(countryName)) return;
-    await this.account.updateClubWS({ countryCode: 'gb' }, club, true);
+    await this.account.updateClubWS({ countryCode: 'gb' }, club, 'nowhere');
   }
 
   protected async addTeam(event: Event): Promise<void> {

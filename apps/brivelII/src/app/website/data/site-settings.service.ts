@@ -169,7 +169,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       const changes = change(latest.sitesData ?? {});
       if (!changes) return true;
       const sitesData = { sitesContent: {}, ...latest.sitesData, ...changes };
-      return typeof (await this.account.updateClubWS({ sitesData }, club, quietly)) !== 'string';
+      return (
+        typeof (await this.account.updateClubWS({ sitesData }, club, quietly ? 'nowhere' : 'above')) !==
+        'string'
+      );
     });
   }
 }
