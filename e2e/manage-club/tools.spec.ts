@@ -64,3 +64,14 @@ test('the club’s matches stand on another website, until that changes', async 
   await visitor.reload();
   await expect(visitor).toHaveURL(/\/not-authed$/);
 });
+
+test.describe('the treasurer', () => {
+  test.use({ as: 'Bo Li' });
+
+  test('has a single tip, and nothing to turn to', async ({ page }) => {
+    await page.goto('/app/manage');
+    const tips = page.locator('app-tool-tips');
+    await expect(tips.getByRole('listitem')).toHaveCount(1);
+    await expect(tips.getByRole('button', { name: 'Next' })).toBeDisabled();
+  });
+});

@@ -1,4 +1,5 @@
 import {
+  afterRenderEffect,
   Component,
   computed,
   type ElementRef,
@@ -45,6 +46,15 @@ export class ToolTipsComponent {
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   protected readonly atStart = signal(true);
   protected readonly atEnd = signal(false);
+
+  constructor() {
+    // Few cards may leave nothing to scroll to.
+    afterRenderEffect(() => {
+      this.tip();
+      this.currentSeason();
+      this.checkIfNavDisabled();
+    });
+  }
 
   protected checkIfNavDisabled(): void {
     const { scrollLeft, clientWidth, scrollWidth } = this.slider()?.nativeElement ?? document.body;

@@ -219,7 +219,7 @@ export class PaymentUtilsService {
     const club = this.clubs.getCurrentClub();
     const takesCards = (invoice.stripeConnectedAccountId || club.stripeConnectedAccountId || 0) > 0;
     const takesDebits = (invoice.goCardlessAccountId || club.goCardlessAccountId || 0) > 0;
-    if (!takesCards && !takesDebits) void this.toasts.presentToast('payNow.noAccount');
+    if (!takesCards && !takesDebits) void this.toasts.presentToastWithOptions('payNow.noAccount');
     return this.askWay(takesCards, takesDebits);
   }
 
