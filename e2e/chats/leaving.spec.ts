@@ -17,6 +17,30 @@ test('who is taken out of a chat sees so at once, in the open chat', async ({ pa
   await expect(info.getByText('Noor Haddad')).toBeHidden();
 });
 
+test('two people look after a chat at once: a name that nobody changed takes back none', async ({
+  page,
+  colleague,
+}) => {
+  await Promise.all([page, colleague].map((one) => one.goto(chat)));
+  const [mine, theirs] = [page, colleague].map((one) => one.locator('app-conversation-details'));
+  for (const one of [page, colleague]) {
+    await one.getByRole('button', { name: 'Chat info' }).click();
+    await one.getByRole('button', { name: 'Rename' }).click();
+  }
+  await theirs!.getByRole('textbox').fill('Tour to Hillside');
+  await theirs!.getByRole('textbox').press('Enter');
+  await expect(theirs!.getByRole('heading', { name: 'Tour to Hillside' })).toBeVisible();
+  await mine!.getByRole('textbox').press('Enter');
+  await expect(mine!.getByRole('heading', { name: 'Tour to Hillside' })).toBeVisible();
+
+  await theirs!.getByText('Noor Haddad').click();
+  await colleague.getByRole('button', { name: 'Remove Noor' }).click();
+  await colleague.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect(mine!.getByText('You are no longer in this chat.')).toBeVisible();
+  await expect(mine!.getByText('Add participant')).toBeHidden();
+  await expect(mine!.getByRole('button', { name: 'Rename' })).toBeHidden();
+});
+
 test('a member finds how to leave a chat', async ({ page }) => {
   await page.goto(chat);
   await page.getByRole('button', { name: 'Chat info' }).click();

@@ -138,6 +138,28 @@ test.describe('an administrator', () => {
     expect(server.world.membership('saltmarsh', userAccountId)).toBeUndefined();
   });
 
+  test('keeps what somebody else changed of a profile while it was open', async ({
+    page,
+    pageOf,
+    server,
+  }) => {
+    test.slow();
+    const other = await pageOf(administrator, 'saltmarsh');
+    const forms = [page, other].map((one) => one.locator('app-edit-contact'));
+    for (const one of [page, other]) {
+      await find(one, 'Beatriz Kaur');
+      await detail(one).getByRole('button', { name: 'More about this member' }).click();
+      await one.getByRole('button', { name: 'Edit Profile' }).click();
+    }
+    await forms[0]!.getByLabel('Last name').fill('Kaur-Quist');
+    await forms[1]!.getByLabel('Occupation').fill('Boat builder');
+    for (const form of forms) {
+      await form.getByRole('button', { name: 'Save', exact: true }).click();
+      await expect(form).toBeHidden();
+    }
+    expect(server.world.personNamed('Beatriz Kaur-Quist')).toMatchObject({ occupation: 'Boat builder' });
+  });
+
   test('invites somebody by name', async ({ page, server }) => {
     await page.goto('/app/contacts');
     await expect(page.getByPlaceholder(/^Search \d+ members/)).toBeVisible(synced);

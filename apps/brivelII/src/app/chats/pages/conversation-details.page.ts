@@ -123,22 +123,31 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     });
   });
 
+  /** This closes as soon as they are out. */
+  private readonly leaves = signal(false);
+  /** Somebody may take the person out while this is open. */
+  protected readonly takesPart = computed(() => {
+    const own = this.conversation()?.userConversationData;
+    return this.leaves() || !own || isInConversation(own);
+  });
   protected readonly isOwnGroup = computed(() => {
     const { conversationType, labels } = this.conversation() ?? {};
-    return conversationType === 'Group' && !labels?.length;
+    return this.takesPart() && conversationType === 'Group' && !labels?.length;
   });
   protected readonly showAddParticpant = computed(
     () => this.isOwnGroup() && !((this.conversation()?.eventFixtureId ?? 0) > 0),
   );
   protected readonly mayRename = computed(() => {
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
-    return this.conversation()?.conversationType === 'Group' || (this.users().length >= 3 && about !== 1);
+    const isGroup = this.conversation()?.conversationType === 'Group';
+    return this.takesPart() && (isGroup || (this.users().length >= 3 && about !== 1));
   });
   /** People come and go as they like: it is no team's, no match day's, and about nobody. */
   private readonly isOpen = computed(() => {
     const { labels, eventFixtureId = 0 } = this.conversation() ?? {};
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
-    return !labels?.length && eventFixtureId <= 0 && this.users().length >= 3 && about !== 1;
+    const isGroup = this.users().length >= 3 && about !== 1;
+    return this.takesPart() && !labels?.length && eventFixtureId <= 0 && isGroup;
   });
   /** The person's own place, when they may give it up. */
   protected readonly ownPlace = computed(() => {
@@ -166,10 +175,13 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   /** The new title while it is written. */
   protected readonly title = signal<string | undefined>(undefined);
+  /** The one that stood there: who leaves it as it was doesn't take back what somebody else called the chat meanwhile. */
+  private titleBefore = '';
   protected readonly titleSaving = signal(false);
   protected readonly showSaveTitle = computed(() => {
     const title = this.title()?.trim() ?? '';
-    return !this.titleSaving() && title.length >= SHORTEST_TITLE && title !== this.conversation()?.title;
+    const isNew = title !== this.titleBefore && title !== this.conversation()?.title;
+    return !this.titleSaving() && title.length >= SHORTEST_TITLE && isNew;
   });
 
   constructor() {
@@ -189,7 +201,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   protected onTitleClick(): void {
-    if (this.mayRename()) this.title.set(this.conversation()?.title ?? '');
+    if (!this.mayRename()) return;
+    this.titleBefore = this.conversation()?.title ?? '';
+    this.title.set(this.titleBefore);
   }
 
   /** Ends the renaming, and saves what is a new name. */
@@ -272,7 +286,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private async remove(user: ConversationUser): Promise<void> {
     const text = (key: string) => this.language.text(`chatInfo.${key}`, { name: user.firstName });
     const isSure = await this.alerts.confirm(text('removeUser'), text('removeExplained'), text('removeNow'));
-    if (isSure) await this.removeUserFromChat(user);
+    if (isSure && this.has(user)) await this.removeUserFromChat(user);
   }
 
   protected async leave(own: ConversationUser): Promise<void> {
@@ -281,8 +295,14 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       'chatInfo.leaveExplained',
       'chatInfo.leaveNow',
     );
-    // The chat says the rest.
-    if (isSure && (await this.removeUserFromChat(own))) await this.close();
+    if (!isSure) return;
+    this.leaves.set(true);
+    try {
+      // The chat says the rest.
+      if (await this.removeUserFromChat(own)) await this.close();
+    } finally {
+      this.leaves.set(false);
+    }
   }
 
   protected async addParticipant(): Promise<void> {
@@ -290,7 +310,8 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     if (!chat) return;
     const excludedContacts = this.users().map(({ userAccountId }) => userAccountId);
     const picked = await this.modals.open(memberPicker, { action: 'addToConversation', excludedContacts });
-    if (typeof picked !== 'number') return;
+    // Somebody else may have been quicker.
+    if (typeof picked !== 'number' || this.has({ userAccountId: picked })) return;
     await this.loader.withLoader(() => this.chats.conversationAddUser(chat, picked), 20_000, {
       spinner: 'bubbles',
     });
@@ -347,6 +368,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       await this.chats.sendStatusMessage(ChatStatusMessage.ejectedFromTheGroup, conversationId, firstName);
     }
     return true;
+  }
+
+  private has({ userAccountId }: Pick<ConversationUser, 'userAccountId'>): boolean {
+    return this.users().some((user) => user.userAccountId === userAccountId);
   }
 
   /** A guardian stays as long as the child does. */

@@ -105,7 +105,8 @@ export class EditContactComponent extends FormScreen<void> {
   private readonly country = signal('');
   protected readonly countryName = computed(() => countryIn(this.language, this.country()));
 
-  protected readonly save = new Task(async (contact: Contact) => {
+  protected readonly save = new Task(async (opened: Contact) => {
+    const contact = await this.latest(opened);
     if (!(await this.savePhone(contact))) return;
     await this.updateEmailFull(contact);
   });
@@ -141,15 +142,32 @@ export class EditContactComponent extends FormScreen<void> {
     else await this.close();
   }
 
-  private fill({ address, mobiles, ...contact }: Contact): void {
-    const country = address.country ?? '';
-    const name = country.length === 2 ? (countryOf(country)?.name ?? country) : country;
+  /** The whole profile is sent: what wasn't touched here may have been changed by somebody else since it was opened. */
+  private async latest(opened: Contact): Promise<Contact> {
+    const [contact] = await this.book.getMissingContact(opened.userAccountId, true);
+    if (!contact) return opened;
+    const values = this.valuesOf(contact);
+    for (const [name, control] of Object.entries(this.theForm.controls)) {
+      if (control.pristine) control.setValue(values[name as keyof typeof values] as never);
+    }
+    this.country.set(this.theForm.controls.country.value);
+    return contact;
+  }
+
+  private fill(contact: Contact): void {
     // Without it they could never sign in again.
-    const signsIn = !!contact.email && !address.contactAccount;
+    const signsIn = !!contact.email && !contact.address.contactAccount;
     this.theForm.controls.email.setValidators(
       signsIn ? [Validators.required, ...mailValidators] : mailValidators,
     );
-    this.theForm.reset({
+    const values = this.valuesOf(contact);
+    this.theForm.reset(values);
+    this.country.set(values.country);
+  }
+
+  private valuesOf({ address, mobiles, ...contact }: Contact) {
+    const country = address.country ?? '';
+    return {
       firstName: contact.firstName,
       lastName: contact.lastName,
       email: contact.email,
@@ -162,9 +180,8 @@ export class EditContactComponent extends FormScreen<void> {
       city: address.city ?? '',
       state: address.state ?? '',
       postCode: address.postCode ?? '',
-      country: name,
-    });
-    this.country.set(name);
+      country: country.length === 2 ? (countryOf(country)?.name ?? country) : country,
+    };
   }
 
   /** Its own request: a profile has no field for it. */
