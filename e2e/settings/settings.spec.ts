@@ -43,6 +43,27 @@ test('a manager hears less of a team, and mutes its chats at once', async ({ pag
   expect(server.received('toggleSilenceConversation')).toHaveLength(1);
 });
 
+test('a manager who loses the connection while chats are muted is told, and gets out', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
+  await page.goto('/app/settings');
+  await tab(page, 'Team Notifications').click();
+  await page.getByRole('button', { name: 'Manage' }).first().click();
+  await page.getByRole('alertdialog').getByRole('checkbox').first().click();
+  server.trouble('toggleSilenceConversation', { drop: true });
+  await page.getByRole('button', { name: 'Update' }).click();
+  await expect.poll(() => server.received('toggleSilenceConversation')).toHaveLength(1);
+  await page.context().setOffline(true);
+  const progress = page.locator('app-progress-modal');
+  await expect(progress.getByRole('alert')).toContainText('The connection is lost');
+  await progress.getByRole('button', { name: 'Stop' }).click();
+  await expect(progress).toBeHidden();
+  await expect(page.getByText('No connection. Please try again')).toBeVisible();
+});
+
 test('new defaults reach the matches still to come, which keep their own deadline', async ({
   page,
   server,

@@ -3,7 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { map, type Observable, of, switchMap, timer } from 'rxjs';
+import { combineLatest, map, type Observable, of, switchMap, timer } from 'rxjs';
 import { ModalScreen } from '../modal.service';
 
 /** What mends itself at once isn't worth a word. */
@@ -48,6 +48,8 @@ const PATIENCE = 2000;
   `,
 })
 export class ProgressModalComponent extends ModalScreen<'left'> {
+  private readonly wss = inject(WebsocketService);
+
   readonly heading = input.required<string>();
   readonly progressIndexBehaviour = input.required<Observable<number>>();
   readonly total = input.required<number>();
@@ -61,8 +63,10 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
 
   /** What is asked now waits for the next connection, which may be far. */
   protected readonly isOffline = toSignal(
-    inject(WebsocketService).socketConnected.pipe(
-      switchMap((state) => (state === 'isOpenWs' ? of(false) : timer(PATIENCE).pipe(map(() => true)))),
+    // A connection may look open long after the network is gone.
+    combineLatest([this.wss.networkConnected, this.wss.socketConnected]).pipe(
+      map(([hasNetwork, state]) => hasNetwork && state === 'isOpenWs'),
+      switchMap((isConnected) => (isConnected ? of(false) : timer(PATIENCE).pipe(map(() => true)))),
     ),
   );
 
