@@ -108,6 +108,9 @@ export abstract class Conversations {
     }),
     shareReplay(1),
   );
+  private readonly failed = new BehaviorSubject(false);
+  /** The last sync brought no answer. */
+  readonly hasFailed = this.failed.asObservable();
   private loading?: Promise<void>;
   private lastSync?: { at: number; syncTimestamp: number; answer: Promise<Conversation[] | undefined> };
   /** Nothing was missed since the last sync: the connection has been there. */
@@ -201,10 +204,12 @@ export abstract class Conversations {
         !isJoining && lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_PAUSE;
       const answer = isRepeated ? lastSync.answer : this.sync(syncTimestamp, noDuplicates && !isJoining);
       if (!isRepeated) this.lastSync = { at: Date.now(), syncTimestamp, answer };
+      this.failed.next(false);
       const conversations = await answer;
       news?.(conversations ?? []);
       return conversations;
     } catch (error) {
+      this.failed.next(true);
       news?.([]);
       return this.giveUp(error);
     }

@@ -19,6 +19,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import { drawn } from '@app/shared/drawn';
@@ -63,6 +64,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     CdkVirtualScrollViewport,
     ChatRowComponent,
     MobileHeaderSearchComponent,
+    NotLoadedComponent,
     SupportToolsComponent,
     TranslatePipe,
     UserImageComponent,
@@ -99,6 +101,11 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly clubCode = computed(() => this.club().club);
   protected readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
+  private readonly failed = toSignal(this.chats.hasFailed, { initialValue: false });
+  /** Nobody could say which chats there are. */
+  protected readonly isUnknown = computed(
+    () => this.failed() && !this.ready() && !this.conversations()?.length,
+  );
   private readonly known = toSignal(this.chats.getViewConversations());
   protected readonly openChatId = toSignal(this.chats.openChatIdSubject);
   protected readonly openChat = computed(() =>
@@ -281,6 +288,10 @@ export class ChatsListPage implements ViewDidEnter {
       this.doRefreshOnce = false;
       void target.complete();
     }, PULL_PAUSE);
+  }
+
+  protected lookAgain(): void {
+    void this.chats.wsSyncConversations(true);
   }
 
   protected async explainOptimised(): Promise<void> {
