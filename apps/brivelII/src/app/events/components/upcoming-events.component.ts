@@ -18,6 +18,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
@@ -55,6 +56,7 @@ const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddr
     EventDateIconComponent,
     EventItemComponent,
     GetInitialsPipe,
+    NotLoadedComponent,
     RouterLink,
     TranslatePipe,
     UserImageComponent,
@@ -87,6 +89,7 @@ export class UpcomingEventsComponent {
   protected readonly isLarge = this.resolution.isLarge;
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   private readonly all = toSignal(this.events.viewEvents);
+  protected readonly hasFailed = toSignal(this.events.hasFailed);
   protected readonly near = NEAR;
   protected readonly expanded = signal(false);
   /** The slides that stand whole in sight, on a phone one. */
@@ -215,6 +218,10 @@ export class UpcomingEventsComponent {
 
   protected teamOf({ event }: FamilyEvent): ContactLabel | undefined {
     return this.teams().find(({ contactLabelId }) => contactLabelId === event.contactLabelIds[0]);
+  }
+
+  protected lookAgain(): void {
+    void this.events.wsEventFixtures();
   }
 
   protected async upcomingEventsModal(userAccountId: number): Promise<void> {

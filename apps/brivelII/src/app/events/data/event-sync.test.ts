@@ -155,6 +155,24 @@ it('keeps the calendar when a sync fails, and while it is fetched afresh', async
   expect(await device.store.getCollectionData(StoreCollection.EVENT_FIXTURES)).toHaveLength(before - 1);
 });
 
+it.each([
+  ['a member, whose calendar could not be loaded', 'Noor Haddad', undefined, true],
+  ['somebody who waits to be let in, who has none', 'Priyanka Venkataraghavan', 0, undefined],
+])('tells a refused first sync from an empty calendar: %s', async (_, name, length, hasFailed) => {
+  const device = await signIn(name);
+  device.trouble('syncEvents', { refuse: 'Not today' });
+  const service = TestBed.inject(EventFixtureService);
+  const seen: Record<string, unknown> = {};
+  service.viewEvents.subscribe((events) => (seen['length'] = events?.length));
+  service.hasFailed.subscribe((state) => (seen['hasFailed'] = state || undefined));
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(seen).toEqual({ length, hasFailed });
+
+  await service.wsEventFixtures();
+  expect(seen['hasFailed']).toBeUndefined();
+});
+
 it('follows what others do to an event, but no older state of it, and keeps the person’s own place', async () => {
   const device = await signIn('Noor Haddad');
   const service = await open(device);

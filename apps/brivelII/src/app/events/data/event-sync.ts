@@ -73,6 +73,7 @@ export abstract class EventSync {
 
   private readonly shown = this.clubs.hold<EventFixture[]>();
   private readonly loaded = new BehaviorSubject(false);
+  private readonly failed = this.clubs.hold<boolean>();
   private lastSync?: { club: string; at: number; done: Promise<boolean>; isRunning: boolean };
 
   /**
@@ -80,6 +81,8 @@ export abstract class EventSync {
    * still on their way. Undefined until they are known.
    */
   readonly viewEvents: Observable<EventFixture[] | undefined> = this.shown.asObservable();
+  /** The server refused to tell the events, and the device knows none. */
+  readonly hasFailed = this.failed.asObservable();
   /** True once the club's stored events are there. */
   readonly eventsLoadedReady = this.loaded.pipe(distinctUntilChanged());
 
@@ -272,6 +275,7 @@ export abstract class EventSync {
   }
 
   private start(time?: number, whole = false): Promise<boolean> {
+    this.failed.next(false);
     const done = this.sync(time, whole);
     const lastSync = { club: this.clubs.getCurrentClub().club, at: Date.now(), done, isRunning: true };
     this.lastSync = lastSync;
@@ -308,11 +312,19 @@ export abstract class EventSync {
       }
       return true;
     } catch (error) {
-      // Whom the club has yet to accept has no events, not some that are still on their way.
       const isRefused = error instanceof RequestError && error.reason === 'refused';
-      if (isRefused && !this.stored.isKnown) await this.stored.replace([]);
+      if (isRefused && !this.stored.isKnown) this.quietly(this.explainRefusal());
       return this.giveUp(error);
     }
+  }
+
+  /** Whom the club has yet to accept has no events; of others' events nobody could say anything. */
+  private async explainRefusal(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    const person = await firstValueFrom(this.user.currentUser.pipe(filter(({ address }) => !!address)));
+    if (club !== this.clubs.getCurrentClub().club) return;
+    if (isWaiting(person)) await this.stored.replace([]);
+    else this.failed.next(true);
   }
 
   /** The server's clock counts, so the newest event does, unless it came by itself, ahead of others. */
