@@ -22,6 +22,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
+import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -35,7 +36,6 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
-import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -67,6 +67,7 @@ const FEW = 5;
     KnownComponent,
     MembershipProductCardComponent,
     MembershipProductComponent,
+    ModalHeadComponent,
     SafePipe,
     StandardHeaderComponent,
     TranslatePipe,
@@ -83,7 +84,6 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly cps = inject(ClubProductsService);
   private readonly desk = inject(RegistrationDeskService);
   private readonly groups = inject(ProductGroupService);
-  private readonly isModal = !!inject(IonModalToken, { optional: true });
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
@@ -260,7 +260,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const result = await payment.finally(() => this.inProgress.set(0));
     this.memberships.reload();
     if (result === undefined) return;
-    if (this.isModal) return this.close({});
+    if (this.inOverlay) return this.close({});
     // What isn't paid yet waits there.
     const prefix = this.router.url.startsWith('/app/') ? '/app/payments' : '/payments';
     if (hasPage('payments', this.router.config)) await this.navigation.navigateBack(prefix);
