@@ -184,17 +184,21 @@ export class InvoiceOptionsService {
 
   /** Changes what is asked, and says why. */
   editInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, async () => {
-      const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
-      const inputs = { header: 'teamPayments.editInvoice', message, invoice };
-      const changed = await this.modals.open(editInvoiceAmounts, inputs, sheet);
-      if (!changed) return undefined;
-      const { cardCost, cashCost, notes } = changed;
-      const request = { amount: Number(cardCost), amountCash: Number(cashCost), notes };
-      const { stripeInvoiceId, contact } = invoice;
-      const updated = await this.held(this.invoices.editInvoice({ stripeInvoiceId, ...request }));
-      return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
-    });
+    return this.working(invoice, () => this.editAmounts(invoice));
+  }
+
+  /** What was typed is there again after a request that failed. */
+  private async editAmounts(invoice: Invoice, typed = invoice): Promise<InvoiceActionResult | undefined> {
+    const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
+    const inputs = { header: 'teamPayments.editInvoice', message, invoice: typed };
+    const changed = await this.modals.open(editInvoiceAmounts, inputs, sheet);
+    if (!changed) return undefined;
+    const { cardCost, cashCost, notes } = changed;
+    const request = { amount: Number(cardCost), amountCash: Number(cashCost), notes };
+    const { stripeInvoiceId, contact } = invoice;
+    const updated = await this.held(this.invoices.editInvoice({ stripeInvoiceId, ...request }));
+    if (!updated) return this.editAmounts(invoice, { ...invoice, ...request });
+    return { action: 'edited', invoice: { ...updated, contact } };
   }
 
   /** Asks for less, or for the full price again. */
