@@ -75,6 +75,18 @@ it('tells which of several instalments were noted when one can’t be', async ()
   expect(toasts).toHaveBeenCalledWith(expect.stringContaining('instalmentsFailed'));
 });
 
+it('keeps a new amount that was refused to be sent again', async () => {
+  const { buy, options } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  const typed = { cardCost: '6.50', cashCost: '5.00', notes: 'Came late' };
+  const open = vi.mocked(TestBed.inject(ModalService).open);
+  open.mockResolvedValue(typed as never);
+  vi.spyOn(TestBed.inject(ClubInvoicesService), 'editInvoice').mockResolvedValueOnce(false);
+  expect(await options.editInvoice(invoice)).toMatchObject({ action: 'edited', invoice: { amount: 6.5 } });
+  const shown = { invoice: { amount: 6.5, amountCash: 5, notes: 'Came late' } };
+  expect(open.mock.lastCall?.[1]).toMatchObject(shown);
+});
+
 it('asks for less, and says nothing to the server when the rate stays', async () => {
   const { asked, buy, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
