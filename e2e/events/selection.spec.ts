@@ -29,3 +29,27 @@ test('who is refused stays where they were', async ({ page, server }) => {
   await expect(page.getByText('Already in another team')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Select Noor', exact: true })).toBeVisible();
 });
+
+test('who is picked without a network is in the team, and it says that nobody knows yet', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
+  await page.goto('/app/events');
+  await page.getByRole('link', { name: match }).first().click();
+  const manage = page.getByRole('button', { name: 'Manage', exact: true });
+  await manage.click();
+  await expect(page.getByRole('button', { name: 'Select Noor', exact: true })).toBeVisible();
+  await context.setOffline(true);
+  await page.getByRole('button', { name: 'Select Noor', exact: true }).click();
+  await page.goBack();
+  await manage.click();
+  await page.locator('ion-segment-button', { hasText: /Team sheet \d/ }).click();
+  await expect(page.getByLabel('not sent yet').last()).toBeVisible();
+
+  await context.setOffline(false);
+  await expect.poll(() => server.received('selectForEvent').length).toBeGreaterThan(0);
+  await expect(page.getByLabel('not sent yet')).toHaveCount(0);
+});

@@ -53,14 +53,14 @@ test('decides on who waits, takes it back, and reminds somebody of their form', 
   expect(server.world.outbox.letters.at(-1)?.text).toContain('/reg/saltmarsh/');
 
   // A colleague is quicker, while the list lies behind another page.
-  await page.evaluate(() => history.back());
+  await page.goBack();
   await expect(page).toHaveURL(/notifications$/);
   const other = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await other.goto('/app/notifications/waiting');
   const laila = other.getByRole('article').filter({ hasText: 'Laila Haddad' });
   await laila.getByRole('button', { name: 'Let in' }).click();
   await expect(laila).toContainText('Laila is in');
-  await page.evaluate(() => history.forward());
+  await page.goForward();
   await expect(child).toBeVisible();
   await expect(card('Laila Haddad')).toHaveCount(0);
 

@@ -1,4 +1,4 @@
-import type { BrowserContext } from '@playwright/test';
+import type { BrowserContext, Page } from '@playwright/test';
 import { slowLine } from './slow-line';
 
 /** How long a member waits on a cheap phone with a weak signal. The context watches its pages (`window.usable`). */
@@ -48,11 +48,17 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   }
 
   await page.goto(home);
-  await page.waitForLoadState('networkidle');
+  await kept(page);
   await page.reload();
   const reload = await usable();
   await page.close();
   line.close();
   const size = scripts.reduce((sum, kB) => sum + kB, 0);
   return { first, files: scripts.length, size, reload, slowestTab: Math.max(...tabs) };
+}
+
+/** The store writes every two seconds: whoever starts again sooner gets the whole calendar from the server once more. */
+export async function kept(page: Page): Promise<void> {
+  await page.waitForLoadState('networkidle');
+  await page.waitForTimeout(4000);
 }

@@ -73,6 +73,7 @@ function connect(): Ahead {
   worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
   worker.onerror = () => (globalThis.ahead = undefined);
   tell(order);
+  const person = heard(worker, 'r_initUser');
   ask({ method: 'initUser' });
   // A device that was in the club before has its teams and events.
   const asked = isFirstVisit(club).then(async (isNew) => {
@@ -81,7 +82,7 @@ function connect(): Ahead {
     // Its long answer would be in the way of home's code, but has the line while home is drawn.
     ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
     const allEvents = heard(worker, 'r_syncEvents');
-    const { responseData } = JSON.parse(await heard(worker, 'r_initUser')) as { responseData?: SignedIn };
+    const { responseData } = JSON.parse(await person) as { responseData?: SignedIn };
     const addressBookId = responseData?.dravoVouchers.find((one) => one.club === club)?.addressBookId;
     if (addressBookId) ask({ method: 'getContacts', addressBookId, userAccountIds: [Number(userId)] });
     await allEvents;

@@ -10,9 +10,9 @@ import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
 /** What is sent, and what it changes in somebody's place at the event. */
 const changes = {
   respondToEvent: ({ responseType, responseMessage }: Request<'respondToEvent'>, time: number) => ({
-    ...{ responseType, responseMessage, respondedDate: time, unsent: true },
+    ...{ responseType, responseMessage, respondedDate: time },
   }),
-  acknowledgeSelection: (_: unknown, time: number) => ({ acknowledgedSelection: time, unsent: true }),
+  acknowledgeSelection: (_: unknown, time: number) => ({ acknowledgedSelection: time }),
   selectForEvent: (_: unknown, time: number) => ({ selected: time, draftSelection: -1 }),
   draftForEvent: ({ delete: isOut }: Request<'draftForEvent'>, time: number) => ({
     draftSelection: isOut ? -1 : time,
@@ -136,7 +136,8 @@ export class PendingAnswersService {
 }
 
 function changeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {
-  return changes[method](fields as Request<'respondToEvent'> & Request<'draftForEvent'>, time);
+  const change = changes[method](fields as Request<'respondToEvent'> & Request<'draftForEvent'>, time);
+  return { ...change, unsent: true };
 }
 
 function byEvent(pending: Pending[]): ReadonlyMap<number, Pending[]> {

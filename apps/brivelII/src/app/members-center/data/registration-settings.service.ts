@@ -1,4 +1,5 @@
 import { inject, Injectable, signal } from '@angular/core';
+import type { Told } from '@app/session/data/club-records.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord, RegistrationSettings } from '@common/wire/session';
 
@@ -31,10 +32,10 @@ export class RegistrationSettingsService {
   }
 
   /** One after another: all settings are sent each time, so each change needs the one before. */
-  save(club: string, name: SettingName, value: unknown, quietly = false): Promise<boolean> {
+  save(club: string, name: SettingName, value: unknown, told?: Told): Promise<boolean> {
     const shown = { ...this.pending(), [name]: value };
     this.pending.set(shown);
-    const saved = this.last.then(() => this.send(club, name, value, quietly));
+    const saved = this.last.then(() => this.send(club, name, value, told));
     this.last = saved.catch(() => undefined);
     return saved.finally(() => {
       // A newer change of the same setting is still on its way.
@@ -45,18 +46,12 @@ export class RegistrationSettingsService {
     });
   }
 
-  private async send(club: string, name: SettingName, value: unknown, quietly: boolean): Promise<boolean> {
+  private async send(club: string, name: SettingName, value: unknown, told?: Told): Promise<boolean> {
     const latest = await this.account.getLatestDravoVoucher(club);
     if (!latest) return false;
     const before = latest.registrationSettings;
     if (before?.[name] === value) return true;
     const registrationSettings = { ...before, [name]: value } as RegistrationSettings;
-    return (
-      typeof (await this.account.updateClubWS(
-        { registrationSettings },
-        club,
-        quietly ? 'nowhere' : 'above',
-      )) !== 'string'
-    );
+    return typeof (await this.account.updateClubWS({ registrationSettings }, club, told)) !== 'string';
   }
 }

@@ -183,7 +183,8 @@ export class RegFormsSettingsPage implements ViewDidEnter {
         { preview: 'regForms.previewIt', upgrade: 'regForms.upgrade.yes', cancel: 'regForms.upgrade.no' },
       );
     }
-    if (wants === 'upgrade') await this.saved.save(club.club, 'use2022Forms', true, hasNone);
+    if (wants === 'upgrade')
+      await this.saved.save(club.club, 'use2022Forms', true, hasNone ? 'nowhere' : 'above');
     return wants === 'preview' ? 'preview' : 'stay';
   }
 

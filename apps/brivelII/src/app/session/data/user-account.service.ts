@@ -324,7 +324,8 @@ export class UserAccountService {
 
   /**
    * Saves the given fields of the current club, a nested record whole, and says how it went.
-   * Answers with the saved record, or with why there is none. Who goes on to another screen is `told` below, where its heading isn't.
+   * Answers with the saved record, or with why there is none. Who goes on to another screen is `told` below, where its
+   * heading isn't.
    */
   updateClubWS(changes: Partial<ClubRecord>, club: string, told?: Told): Promise<ClubRecord | string> {
     return this.records.updateClubWS(changes, club, told);

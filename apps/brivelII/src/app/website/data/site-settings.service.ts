@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import type { Told } from '@app/session/data/club-records.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
@@ -114,7 +115,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
 
   /** Devices keep copies of the sponsors, and read them again after this. */
   saveSponsorsChanged(): Promise<boolean> {
-    return this.changeRecord(() => ({ sponsorsLastUpdated: Date.now() }), true);
+    return this.changeRecord(() => ({ sponsorsLastUpdated: Date.now() }), 'nowhere');
   }
 
   /** Notes since when the site has pages, or with `clear` that it has none. */
@@ -154,13 +155,13 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     await this.changeRecord((before) => {
       if (!clear && before[field]) return undefined;
       return { [field]: clear ? undefined : Date.now() };
-    }, true);
+    }, 'nowhere');
   }
 
   /** Begins with what the server has now, since others change other fields. */
   private changeRecord(
     change: (before: ClubSitesData) => ClubSitesData | undefined,
-    quietly = false,
+    told?: Told,
   ): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     return this.records.run(async () => {
@@ -169,10 +170,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       const changes = change(latest.sitesData ?? {});
       if (!changes) return true;
       const sitesData = { sitesContent: {}, ...latest.sitesData, ...changes };
-      return (
-        typeof (await this.account.updateClubWS({ sitesData }, club, quietly ? 'nowhere' : 'above')) !==
-        'string'
-      );
+      return typeof (await this.account.updateClubWS({ sitesData }, club, told)) !== 'string';
     });
   }
 }
