@@ -16,14 +16,13 @@ export interface FreeFolderPack {
   masterClassText: string;
 }
 
-const imageSrc = './assets/gfx/folders/free-folder-cricket.png';
 const freeFolderArr: readonly FreeFolderPack[] = [
   {
     freeFolderCode: 'cricketPack',
     folderTitle: 'FREE Cricket Drills',
     sessionFolderId: 13981681,
     sportCodeId: 1012,
-    imageSrc,
+    imageSrc: './assets/gfx/folders/free-folder-cricket.png',
     boastText: '13 FREE cricket drills',
     masterClassText: 'Masterclass pack',
   },
@@ -32,7 +31,7 @@ const freeFolderArr: readonly FreeFolderPack[] = [
     folderTitle: 'FREE Rugby Drills',
     sessionFolderId: 13996909,
     sportCodeId: 1009,
-    imageSrc,
+    imageSrc: './assets/gfx/folders/free-folder-rugby.png',
     boastText: '15 FREE rugby drills',
     masterClassText: 'Masterclass pack',
   },
