@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { apart } from './basics';
 import { drawTemplate, type Kind, type Modifications, sounds, templates } from './templates';
 
 const rows = (list: Record<string, string>[]) =>
@@ -120,5 +121,20 @@ it('lets a player’s film stand still after its time, without its sound', () =>
     const at = (time: number) => /#t=([\d.]+)/.exec(drawTemplate(design, { ...post, ...film }, time))?.[1];
     expect([at(3), at(7), at(9)]).toEqual(['5.00', '8.00', '8.00']);
     expect(sounds(design, { ...film, 'Media.volume': '50%' })).toMatchObject([{ from: 2, length: 6 }]);
+  }
+});
+
+it.each([
+  ['the same green', '#14503f', '#14503f', '#ffffff'],
+  ['nearly the same yellow', '#ffe27a', '#ffe07a', '#0d100e'],
+  ['a red as dark as the green', '#a51d24', '#14503f', '#a51d24'],
+])('tells %s apart from what lies below it', (_, colour, below, seen) =>
+  expect(apart(colour, below)).toBe(seen),
+);
+
+it('begins no line with the dot between two notes', () => {
+  const notes = { 'firstName.text': 'Oluwaseun', 'tagLine.text': 'Player of the match, and of the season' };
+  for (const design of designs('profile')) {
+    expect(drawTemplate(design, { ...post, ...notes })).not.toMatch(/>\s*·/);
   }
 });
