@@ -13,10 +13,13 @@ test('what a colleague writes comes to the top of the list, and is read beside i
   colleague,
 }, { project }) => {
   await Promise.all([page.goto('/app/chats'), colleague.goto('/app/chats')]);
+  const leaveChat = () =>
+    project.name === 'phone'
+      ? page.getByRole('button', { name: 'Back' }).click()
+      : page.getByRole('link', { name: 'Chats' }).click();
   await row(page, 'Women’s 2nds').click(synced);
   await expect(page.locator('app-chat-message', { hasText: 'I’ll cycle and regret it' })).toBeVisible(synced);
-  if (project.name === 'phone') await page.getByRole('button', { name: 'Back' }).click();
-  else await page.getByRole('link', { name: 'Chats' }).click();
+  await leaveChat();
   await expect(row(page, 'Women’s 2nds').locator('ion-badge')).toBeHidden();
 
   await row(colleague, 'Women’s 2nds').click(synced);
@@ -32,6 +35,13 @@ test('what a colleague writes comes to the top of the list, and is read beside i
   await expect(page.locator('app-chat-row', { hasText: 'Bo Li' })).toBeHidden();
   await first.click();
   await expect(page.locator('app-chat-message', { hasText: 'Bring the spare bibs' })).toBeVisible();
+
+  // Once everything is read, the other chats are there again.
+  await leaveChat();
+  await row(page, 'Club news').click();
+  await expect(page.locator('app-chat-message', { hasText: 'Floodlights' })).toBeVisible();
+  await leaveChat();
+  await expect(row(page, 'Bo Li')).toBeVisible();
 });
 
 test('archived chats have a list of their own', async ({ page }) => {

@@ -197,6 +197,12 @@ export class ChatsListPage implements ViewDidEnter {
       if (this.viewport() && this.archiveMessagesCount() > 0) untracked(() => this.checkScrollPosition());
     });
     effect(() => {
+      // Who has read all that was new looks for the other chats.
+      if (this.filterOn() && this.conversations() && !this.viewConversations().length) {
+        this.filterOn.set(false);
+      }
+    });
+    effect(() => {
       const polls = (this.conversations() ?? []).filter(isUnknownPoll);
       untracked(() => this.fetchQuestions(polls));
     });
