@@ -30,6 +30,36 @@ export function realEdits(stored: EventFixture, edits: EventEdits): EventEdits {
   return Object.fromEntries(left.map((name) => [name, edits[name]]));
 }
 
+const optionsOf = ['responseOptions', 'publishOptions'] as const;
+const durations = ['firstPromptDuration', 'finalPromptDuration'] as const;
+const lists = ['contactLabelIds', 'stripeProductIds'] as const;
+
+/** What somebody changed in the settings: the options that they left alone may be changed by others meanwhile. */
+export function settingEdits(before: EventFixture, after: EventFixture): EventEdits {
+  const edits: EventEdits = {};
+  for (const name of durations) if (before[name] !== after[name]) edits[name] = after[name];
+  for (const name of optionsOf) {
+    const known = new Map(Object.entries(before[name] ?? {}));
+    const changed = Object.entries(after[name] ?? {}).filter(
+      ([key, value]) => !isSame(value, known.get(key)),
+    );
+    if (changed.length) edits[name] = Object.fromEntries(changed);
+  }
+  return edits;
+}
+
+/** The changes over what others have just made of the event: teams and products that they added or took out stay so. */
+export function rebased(edits: EventEdits, before: EventFixture, after: EventFixture): EventEdits {
+  const moved = { ...edits };
+  for (const name of lists) {
+    const [own, known = [], now = []] = [edits[name], before[name], after[name]];
+    if (!own || isSame(known, now)) continue;
+    const added = own.filter((id) => !known.includes(id) && !now.includes(id));
+    moved[name] = [...now.filter((id) => own.includes(id) || !known.includes(id)), ...added];
+  }
+  return moved;
+}
+
 /** The first value of a time that isn't set. */
 export function firstTime(event: EventFixture, field: EventTime, dates: DateTimeService): number {
   const { matchTime, startDate } = event;

@@ -8,7 +8,16 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, it } from 'vitest';
 import { cleanCompetition, fromLeague } from './competition-form';
 import { dateTable } from './date-table';
-import { differences, firstTime, movedTo, realEdits, timeOnDay, withEdits } from './event-edits';
+import {
+  differences,
+  firstTime,
+  movedTo,
+  realEdits,
+  rebased,
+  settingEdits,
+  timeOnDay,
+  withEdits,
+} from './event-edits';
 import { fromUserType, roleOptions, toUserType } from './event-roles';
 import { fieldsOf, sameChangeFor } from './event-saving';
 import { eventTable, inviteTable } from './event-tables';
@@ -79,6 +88,23 @@ it('lets what others change show through what somebody edits', () => {
   expect(shown.responseOptions).toEqual({ spaces: 20, limitManagers: true });
   expect(differences(match(), theirs)).toEqual(['opponent', 'responseOptions']);
   expect(realEdits(theirs, { ...edits, responseOptions: { spaces: 0 } })).toEqual({ kit: 'Red' });
+});
+
+it('keeps the settings, teams and tickets that two people change at once', () => {
+  const publishOptions = { teamsheetVisible: false, availabilityVisible: false };
+  const opened = match({ publishOptions, contactLabelIds: [1, 2, 3], stripeProductIds: [] });
+  const mine = { ...opened, publishOptions: { ...publishOptions, teamsheetVisible: true } };
+  const theirs = match({
+    publishOptions: { ...publishOptions, availabilityVisible: true },
+    contactLabelIds: [1, 2, 4],
+    stripeProductIds: [8],
+  });
+  const edits = { ...settingEdits(opened, mine), contactLabelIds: [2, 3, 5], stripeProductIds: [9] };
+  expect(withEdits(theirs, rebased(edits, opened, theirs))).toMatchObject({
+    publishOptions: { teamsheetVisible: true, availabilityVisible: true },
+    contactLabelIds: [2, 4, 5],
+    stripeProductIds: [8, 9],
+  });
 });
 
 it('sends only what changed, as it travels', () => {

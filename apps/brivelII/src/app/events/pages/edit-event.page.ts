@@ -52,6 +52,8 @@ import {
   firstTime,
   movedTo,
   realEdits,
+  rebased,
+  settingEdits,
   timeOnDay,
   withEdits,
 } from '../data/event-edits';
@@ -417,9 +419,7 @@ export class EditEventComponent extends ModalScreen<void> {
   protected async settings(): Promise<void> {
     const event = this.event();
     const changed = event && (await this.pickers.advancedSettings(event));
-    if (!changed) return;
-    const { firstPromptDuration, finalPromptDuration, responseOptions, publishOptions } = changed;
-    this.change({ firstPromptDuration, finalPromptDuration, responseOptions, publishOptions });
+    if (changed) this.change(settingEdits(event, changed));
   }
 
   protected async getImage(): Promise<void> {
@@ -478,6 +478,7 @@ export class EditEventComponent extends ModalScreen<void> {
       if (!this.ending.running()) void this.toasts.presentToast('events.editEvent.goneMeanwhile');
       return void this.close();
     }
+    if (before) this.edits.update((edits) => rebased(edits, before, event));
     if (!before || this.isBusy()) return;
     const names = differences(before, event).map((name) =>
       this.language.text(`events.editEvent.field.${name}`),
