@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { isMissed } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -71,6 +72,7 @@ export abstract class AddressBook {
   readonly awaited = new BehaviorSubject(false);
   /** A screen of the current club needs everybody. */
   private readonly hurried = this.clubs.hold<boolean>();
+  private readonly family = this.clubs.hold<boolean>();
   private readonly clubUpdate = this.clubs.hold<ClubRecord>();
 
   /** True while `viewAddressBook` holds the club's members. */
@@ -79,6 +81,8 @@ export abstract class AddressBook {
   readonly fullAddressBookReady = flag(this.fullReady);
   /** True once the book is substantially complete. */
   readonly full2022AddressBookReady = flag(this.complete);
+  /** True once the person's own record is there, false when it or a child's couldn't be loaded. */
+  readonly knowsFamily: Observable<boolean | undefined> = this.family.pipe(distinctUntilChanged());
   /** The club's record, when a sync brought a newer one. */
   readonly updatedClub: Observable<ClubRecord | undefined> = this.clubUpdate;
 
@@ -188,6 +192,12 @@ export abstract class AddressBook {
       await this.fetch(lot);
       for (const id of lot) left.delete(id);
     }
+  }
+
+  /** Asks for the person and their children, whose places say what concerns them. */
+  async askForFamily(ids = this.familyIds()): Promise<void> {
+    this.family.next(undefined);
+    await this.fetch(ids, true);
   }
 
   /** For contacts that came with something else. Those of half a second are merged together. */
@@ -303,12 +313,21 @@ export abstract class AddressBook {
     const { addressBookId } = this.currentClub;
     try {
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
-      if (atOnce) this.quietly(this.take(contacts).then(() => this.ready.next(true)));
+      if (atOnce) this.quietly(this.takeAtOnce(contacts));
       else this.pushContactsToMerge(contacts);
       return contacts;
     } catch (error) {
+      const unknown = this.familyIds().filter((id) => !this.stored.get(id));
+      if (isMissed(error) && unknown.some((id) => userAccountIds.includes(id))) this.family.next(false);
       return this.giveUp(error) ?? [];
     }
+  }
+
+  private async takeAtOnce(contacts: readonly Contact[]): Promise<void> {
+    await this.take(contacts);
+    this.ready.next(true);
+    const { userAccountId } = this.user.getCurrentUser();
+    if (contacts.some((contact) => contact.userAccountId === userAccountId)) this.family.next(true);
   }
 
   private fetchLater(userAccountId: number): void {
@@ -347,17 +366,21 @@ export abstract class AddressBook {
     const found = await this.stored.load();
     if (found) {
       this.ready.next(true);
+      this.family.next(true);
       this.complete.next(this.complete.value || this.stored.list.length > 10);
     }
     await this.wsSyncAddressBook(found);
   }
 
   private async start(since: number): Promise<Contact[] | undefined> {
-    if (this.user.isSupportUser()) return this.doClubAdmins();
+    if (this.user.isSupportUser()) {
+      this.family.next(true);
+      return this.doClubAdmins();
+    }
     const { userAccountId } = this.user.getCurrentUser();
     if (since === -1 || this.publishing.showPuppet()) {
       if (!userAccountId) return undefined;
-      this.quietly(this.getMissingContact(userAccountId, true));
+      this.quietly(this.askForFamily([userAccountId]));
       const starting = Date.now() - this.addressBook.start < START_UP;
       if (starting || this.publishing.showPuppet()) {
         this.ready.next(true);
@@ -378,10 +401,13 @@ export abstract class AddressBook {
   }
 
   private async getMeAndDependantsFresh(): Promise<void> {
-    const { userAccountId, dependants } = this.user.getCurrentUser();
-    const own = relativeIds(dependants, this.currentClub.addressBookId);
-    await this.getMissingContactList([userAccountId, ...own]);
+    await this.getMissingContactList(this.familyIds());
     this.complete.next(true);
+  }
+
+  private familyIds(): number[] {
+    const { userAccountId, dependants } = this.user.getCurrentUser();
+    return [userAccountId, ...relativeIds(dependants, this.currentClub.addressBookId)];
   }
 
   private async sync(syncTimestamp: number): Promise<Contact[] | undefined> {
@@ -401,6 +427,7 @@ export abstract class AddressBook {
       this.ready.next(true);
       this.fullReady.next(true);
       this.complete.next(true);
+      this.family.next(true);
       // What changed while the server answered comes with the next sync.
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, sent);
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);

@@ -184,3 +184,18 @@ it('leaves who answers an invitation the place that they have', async () => {
   expect(await roles.assignRole(member, label, club, true)).toBe(true);
   expect(place()).toBe('Manager');
 });
+
+it('tells a refused first sync from a club without teams, and asks again when told to', async () => {
+  const device = await signIn('Noor Haddad');
+  device.trouble('getContactLabels', { refuse: 'Not today' });
+  const labels = TestBed.inject(ContactLabelService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await firstValueFrom(labels.hasFailed)).toBe(true);
+  expect(await firstValueFrom(labels.currentContactLabels)).toBeUndefined();
+
+  labels.lookAgain();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await firstValueFrom(labels.hasFailed)).toBe(false);
+  expect(await firstValueFrom(labels.currentContactLabels)).not.toHaveLength(0);
+});

@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { isMissed } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
@@ -30,6 +31,7 @@ export abstract class ContactLabels {
   private readonly sheets = inject(PushToSheetService);
 
   private readonly wanted = new Subject<void>();
+  private readonly failed = this.clubs.hold<boolean>();
   private current?: { all: ContactLabel[]; labels: ContactLabel[] };
   private readonly trees = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
 
@@ -40,6 +42,8 @@ export abstract class ContactLabels {
     map((all) => all && this.currentOf(all)),
     distinctUntilChanged(),
   );
+  /** The server didn't tell them, and the device knows none. `lookAgain` asks once more. */
+  readonly hasFailed: Observable<boolean> = this.failed.pipe(map(Boolean), distinctUntilChanged());
 
   constructor() {
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
@@ -61,6 +65,10 @@ export abstract class ContactLabels {
   /** Asks the server for the labels, once for calls in a row. */
   getLatestContactLabels(): void {
     this.wanted.next();
+  }
+
+  lookAgain(): void {
+    this.quietly(this.fetch());
   }
 
   mergeContactLabels(labels: ContactLabel[]): Promise<ContactLabel[]> {
@@ -169,7 +177,12 @@ export abstract class ContactLabels {
 
   private async fetch(): Promise<void> {
     const sent = Date.now();
-    const { contactLabels } = await this.wss.request('getContactLabels', {}, { noDuplicates: true });
+    this.failed.next(false);
+    const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
+    const { contactLabels } = await asked.catch((error) => {
+      if (!this.stored.list && isMissed(error)) this.failed.next(true);
+      throw error;
+    });
     await this.mergeContactLabels(contactLabels);
     await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, sent);
   }

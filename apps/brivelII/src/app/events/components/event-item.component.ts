@@ -128,7 +128,7 @@ export class EventItemComponent {
     if (asked) return asked;
     this.rights.members();
     const me = this.rights.currentUser();
-    const views = this.utils.buildAvailabilityViews(event, me, this.currentClub(), this.labels() ?? []);
+    const views = this.utils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
     return invitedAmong(views, event);
   });
   protected readonly only = computed(() => (this.people().length === 1 ? this.people()[0] : undefined));

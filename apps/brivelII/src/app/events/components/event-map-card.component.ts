@@ -89,7 +89,7 @@ export class EventMapCardComponent {
     const me = this.rights.currentUser();
     return (
       this.availabilityViewsRequired() ??
-      this.utils.buildAvailabilityViews(this.event(), me, this.club(), this.labels() ?? [])
+      this.utils.buildAvailabilityViews(this.event(), me, this.club(), this.labels())
     );
   });
   /** Who is in the team knows it. */

@@ -14,6 +14,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -28,16 +29,18 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { watchWhole } from '@app/shared/whole-in-sight';
 import { isLiveEvent, startOf } from '@common/events';
+import { relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AddEditEventService } from '../data/add-edit-event.service';
+import { CalendarSourcesService } from '../data/calendar-sources.service';
 import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { type FamilyEvent, NEAR, slidesOf, upcoming } from '../data/upcoming';
+import { type FamilyEvent, hasTeam, NEAR, slidesOf, upcoming } from '../data/upcoming';
 import { openEvent, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 
@@ -69,6 +72,7 @@ export class UpcomingEventsComponent {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly adding = inject(AddEditEventService);
+  private readonly book = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly router = inject(Router);
   private readonly handOver = inject(ChangeClubService);
@@ -89,7 +93,7 @@ export class UpcomingEventsComponent {
   protected readonly isLarge = this.resolution.isLarge;
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   private readonly all = toSignal(this.events.viewEvents);
-  protected readonly hasFailed = toSignal(this.events.hasFailed);
+  protected readonly sources = inject(CalendarSourcesService);
   protected readonly near = NEAR;
   protected readonly expanded = signal(false);
   /** The slides that stand whole in sight, on a phone one. */
@@ -104,7 +108,8 @@ export class UpcomingEventsComponent {
       this.currentClub(),
     ];
     this.rights.members();
-    if (!events || !labels) return undefined;
+    const { knowsFamily, lacksLabels } = this.sources;
+    if (!events || knowsFamily() === undefined || !(labels || lacksLabels())) return undefined;
     const team = this.contactLabelId();
     const live = events.filter(
       (event) => isLiveEvent(event) && (!team || event.contactLabelIds.includes(team)),
@@ -113,11 +118,17 @@ export class UpcomingEventsComponent {
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
     return upcoming(shown, this.today(), me, answersFor, this.daysAhead());
   });
+  /** There is nothing to show, and what could say that there is none didn't come. */
+  protected readonly isUnknown = computed(() => {
+    const { hasFailed, lacksEvents } = this.sources;
+    return hasFailed() && !this.shown().length && (!!this.all() || !!lacksEvents());
+  });
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
   /** On its first days whoever may plan in a club is asked for the first event. */
   protected readonly isNewClub = computed(
     () =>
       !this.isLoading() &&
+      !this.sources.hasFailed() &&
       this.rights.isManager() &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
       !this.upcoming()?.near.some(({ event }) => !isSample(event)) &&
@@ -129,6 +140,15 @@ export class UpcomingEventsComponent {
     const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
     return (this.all() ?? []).filter((event) => isLiveEvent(event) && isSoon(event) && !isSample(event))
       .length;
+  });
+
+  /** Who runs a club may be on none of its teams. */
+  protected readonly isOnTeam = computed(() => {
+    this.rights.members();
+    const me = this.rights.currentUser();
+    const children = relativeIds(me.dependants, this.currentClub().addressBookId);
+    const family = [me, ...children.flatMap((id) => this.book.getContactSync(id) ?? [])];
+    return hasTeam(family, this.rights.allLabels() ?? []);
   });
 
   /** What waits for an answer stands on a card of its own; what is settled is joined to its neighbours. */
@@ -218,10 +238,6 @@ export class UpcomingEventsComponent {
 
   protected teamOf({ event }: FamilyEvent): ContactLabel | undefined {
     return this.teams().find(({ contactLabelId }) => contactLabelId === event.contactLabelIds[0]);
-  }
-
-  protected lookAgain(): void {
-    void this.events.wsEventFixtures();
   }
 
   protected async upcomingEventsModal(userAccountId: number): Promise<void> {

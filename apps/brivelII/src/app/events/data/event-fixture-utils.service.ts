@@ -186,14 +186,17 @@ export class EventFixtureUtilsService {
     event: EventFixture,
     member: Contact | CurrentUser,
     club: ClubRecord,
-    labels: readonly ContactLabel[],
+    labels: readonly ContactLabel[] | undefined,
   ): (Contact | CurrentUser)[] {
     if (this.headless) return [];
     const people = isAsked(event, member) ? [member] : [];
     const invited = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId);
-    const hasTeam = event.contactLabelIds.some((id) =>
-      labels.some((label) => label.contactLabelId === id && isLive(label)),
-    );
+    // While nobody knows the teams, each counts.
+    const hasTeam =
+      !labels ||
+      event.contactLabelIds.some((id) =>
+        labels.some((label) => label.contactLabelId === id && isLive(label)),
+      );
     const children = relativeIds(member.dependants, club.addressBookId)
       .sort((a, b) => a - b)
       .filter((id) => hasTeam && (!invited || invited.includes(id)))

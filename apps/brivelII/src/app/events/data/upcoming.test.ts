@@ -1,13 +1,13 @@
 import { TestBed } from '@angular/core/testing';
 import { LanguageService } from '@app/platform/data/language.service';
 import { deadlineText } from '@app/shared/data/deadline';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
 import { countAttendance, shownCells } from './attendance-counts';
 import type { InviteSummary } from './invite-summary';
-import { slidesOf, upcoming } from './upcoming';
+import { hasTeam, slidesOf, upcoming } from './upcoming';
 
 const DAY = 86_400_000;
 const today = 1000 * DAY;
@@ -53,6 +53,30 @@ it('names the person before their children, whoever has the next event', () => {
   const events = [1, 2].map((day) => on(day, { eventUsersData: { data, lastUpdated: 1 } }));
   const answersFor = ({ eventFixtureId }: EventFixture) => [eventFixtureId === 1 ? child! : me!];
   expect(upcoming(events, today, me!, answersFor).family).toEqual([me, child]);
+});
+
+it.each([
+  ['a player', 11, 'isPlayer', true],
+  ['who runs the section above it', 10, 'isManager', true],
+  ['a member of a group', 12, 'isPlayer', false],
+  ['who played in a season that is over', 13, 'isPlayer', false],
+])('knows whether somebody has a team: %s', (_, contactLabelId, part, expected) => {
+  const label = (id: number, fields: Partial<ContactLabel>) =>
+    ({
+      contactLabelId: id,
+      parentContactLabelId: 0,
+      deletedDate: -1,
+      archiveSeasonId: 0,
+      ...fields,
+    }) as ContactLabel;
+  const labels = [
+    label(10, {}),
+    label(11, { displayTeam: true, parentContactLabelId: 10 }),
+    label(12, {}),
+    label(13, { displayTeam: true, archiveSeasonId: 5 }),
+  ];
+  const place = { contactLabelId, deletedTimestamp: -1, clubRole: { [part]: true } };
+  expect(hasTeam([{ addressLabels: [place] } as unknown as Contact], labels)).toBe(expected);
 });
 
 it('counts down in the largest unit that fits', () => {

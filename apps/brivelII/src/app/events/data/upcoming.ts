@@ -1,5 +1,6 @@
 import { hasStarted, isCancelled, isSelected, startOf } from '@common/events';
-import type { Contact } from '@common/wire/contacts';
+import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 
@@ -73,6 +74,21 @@ export function familyEvent(event: EventFixture, people: Person[]): FamilyEvent 
     isCancelled(event) ||
     invited.every(({ place }) => !place || ((place.responseType || isSelected(place)) && !toConfirm(place)));
   return { event, people: invited, isSettled };
+}
+
+/** Whether one of these people is on a team of this season, or looks after one. */
+export function hasTeam(
+  people: readonly Pick<Person, 'addressLabels'>[],
+  labels: readonly ContactLabel[],
+): boolean {
+  const isTeam = (label: ContactLabel) => !!label.displayTeam && isLive(label) && isCurrent(label);
+  const teams = new Set(labels.filter(isTeam).map(({ contactLabelId }) => contactLabelId));
+  const byId = labelsById(labels);
+  return people.some(
+    ({ addressLabels }) =>
+      addressLabels?.some((place) => isLive(place) && teams.has(place.contactLabelId)) ||
+      managesAny(managerLabelIds(addressLabels), teams, byId),
+  );
 }
 
 /** A team's events as slides, and where to begin: with the first that has not passed. */

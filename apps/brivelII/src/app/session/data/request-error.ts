@@ -23,3 +23,7 @@ export class RequestError extends ReadableError {
     super(message);
   }
 }
+
+/** False where nobody is left to miss the answer: the person went to another club, or logged out. */
+export const isMissed = (error: unknown): boolean =>
+  error instanceof RequestError && !['club', 'signedOut'].includes(error.reason);
