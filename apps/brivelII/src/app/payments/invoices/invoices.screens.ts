@@ -121,18 +121,22 @@ export interface Credit {
   contact?: Contact;
 }
 
-/** Open it with `InvoiceOptionsService.applyCreditNote`, which sends it. */
-export const creditNote: Modal<
-  {
-    /** Without one the credit waits for the member's next monthly payment. */
-    invoice?: Invoice;
-    user?: Contact;
-    currentUser: CurrentUser;
-    event?: EventFixture;
-    fromAdmin?: boolean;
-  },
-  Credit
-> = () => import('./pages/credit-note.page').then((m) => m.CreditNoteModalComponent);
+export interface CreditInputs {
+  /** Without one the credit waits for the member's next monthly payment. */
+  invoice?: Invoice;
+  user?: Contact;
+  currentUser: CurrentUser;
+  event?: EventFixture;
+  fromAdmin?: boolean;
+  save: Save<Credit>;
+}
+
+/** Sends what was typed. The form stays as it is until that is done. */
+export type Save<Typed> = (typed: Typed) => Promise<boolean>;
+
+/** Open it with `InvoiceOptionsService.applyCreditNote`. */
+export const creditNote: Modal<CreditInputs, Credit> = () =>
+  import('./pages/credit-note.page').then((m) => m.CreditNoteModalComponent);
 
 /** Complete amounts, such as "12.50". */
 export interface ChangedAmounts {
@@ -141,9 +145,9 @@ export interface ChangedAmounts {
   notes: string;
 }
 
-/** Open it with `InvoiceOptionsService.editInvoice`, which sends it. */
+/** Open it with `InvoiceOptionsService.editInvoice`. */
 export const editInvoiceAmounts: Modal<
-  { header: string; message: string; invoice: Invoice },
+  { header: string; message: string; invoice: Invoice; save: Save<ChangedAmounts> },
   ChangedAmounts
 > = () => import('./pages/edit-invoice.page').then((m) => m.EditInvoiceModalComponent);
 

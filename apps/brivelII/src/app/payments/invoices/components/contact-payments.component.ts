@@ -61,6 +61,7 @@ type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory
         [contactLabels]="contactLabels()"
         [hasAutoPayPayment]="userHasAutoPay()"
         (checkDeferredPayments)="hasDeferredPayments.set($event)"
+        (goToHistory)="segmentChanged($event)"
       />
     } @else {
       <app-payment-history

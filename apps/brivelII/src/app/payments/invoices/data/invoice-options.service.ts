@@ -22,8 +22,16 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
+import type { Reply, Request } from '@common/wire/wire';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { creditNote, editInvoiceAmounts, markInstalmentsPaid } from '../invoices.screens';
+import {
+  type ChangedAmounts,
+  type Credit,
+  type CreditInputs,
+  creditNote,
+  editInvoiceAmounts,
+  markInstalmentsPaid,
+} from '../invoices.screens';
 import { ClubInvoicesService } from './club-invoices.service';
 import { baseProductOf, priceOf } from './rates';
 
@@ -134,17 +142,16 @@ export class InvoiceOptionsService {
     return this.working(invoice, async () => {
       const user = this.payer(invoice);
       const event = invoice.invoiceEvent ?? undefined;
-      const inputs = { invoice, user, currentUser, event, fromAdmin: true };
-      const wish = await this.modals.open(creditNote, inputs, { backdropDismiss: false });
-      if (!wish) return undefined;
-      const request = {
-        stripeInvoiceId: invoice.stripeInvoiceId,
-        existingStripeInvoiceId: wish.stripeInvoiceId ?? -1,
-        amount: Number(wish.amount) || -1,
-        clubIncome: Number(wish.clubIncome) || -1,
-        notes: wish.notes ?? '',
-      };
-      const answer = await this.held(this.invoices.applyCreditNote(request), LONG);
+      const answer = await this.credit(
+        { invoice, user, currentUser, event, fromAdmin: true },
+        ({ stripeInvoiceId = -1, amount, clubIncome, notes }) => ({
+          stripeInvoiceId: invoice.stripeInvoiceId,
+          existingStripeInvoiceId: stripeInvoiceId,
+          amount: Number(amount) || -1,
+          clubIncome: Number(clubIncome) || -1,
+          notes,
+        }),
+      );
       return answer && answer.stripeInvoice
         ? {
             action: 'creditNoteApplied',
@@ -159,18 +166,27 @@ export class InvoiceOptionsService {
    * A credit for who owes nothing at the moment. Their next monthly payment is less. Without a member one is chosen there.
    */
   async giveCredit(user: Contact | undefined, currentUser: CurrentUser): Promise<boolean> {
-    const wish = await this.modals.open(
-      creditNote,
+    const answer = await this.credit(
       { user, currentUser, fromAdmin: true },
-      { backdropDismiss: false },
+      ({ contact, amount, notes }) => ({
+        ...{ stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1 },
+        ...{ targetUserAccountId: contact?.userAccountId, amount: Number(amount), notes },
+      }),
     );
-    const member = wish?.contact;
-    if (!member) return false;
-    const request = {
-      ...{ stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1 },
-      ...{ targetUserAccountId: member.userAccountId, amount: Number(wish.amount), notes: wish.notes ?? '' },
+    return !!answer;
+  }
+
+  private async credit(
+    inputs: Omit<CreditInputs, 'save'>,
+    requestOf: (wish: Credit) => Request<'recordPartPayment'>,
+  ): Promise<Reply<'recordPartPayment'> | false> {
+    let answer = false as Reply<'recordPartPayment'> | false;
+    const save = async (wish: Credit) => {
+      answer = await this.sent(() => this.invoices.applyCreditNote(requestOf(wish)));
+      return !!answer;
     };
-    return !!(await this.held(this.invoices.applyCreditNote(request), LONG));
+    await this.modals.open(creditNote, { ...inputs, save }, { backdropDismiss: false });
+    return answer;
   }
 
   deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
@@ -184,21 +200,19 @@ export class InvoiceOptionsService {
 
   /** Changes what is asked, and says why. */
   editInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, () => this.editAmounts(invoice));
-  }
-
-  /** What was typed is there again after a request that failed. */
-  private async editAmounts(invoice: Invoice, typed = invoice): Promise<InvoiceActionResult | undefined> {
-    const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
-    const inputs = { header: 'teamPayments.editInvoice', message, invoice: typed };
-    const changed = await this.modals.open(editInvoiceAmounts, inputs, sheet);
-    if (!changed) return undefined;
-    const { cardCost, cashCost, notes } = changed;
-    const request = { amount: Number(cardCost), amountCash: Number(cashCost), notes };
-    const { stripeInvoiceId, contact } = invoice;
-    const updated = await this.held(this.invoices.editInvoice({ stripeInvoiceId, ...request }));
-    if (!updated) return this.editAmounts(invoice, { ...invoice, ...request });
-    return { action: 'edited', invoice: { ...updated, contact } };
+    return this.working(invoice, async () => {
+      const { stripeInvoiceId, contact } = invoice;
+      const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
+      let updated = false as Invoice | false;
+      const save = async ({ cardCost, cashCost, notes }: ChangedAmounts) => {
+        const request = { stripeInvoiceId, amount: Number(cardCost), amountCash: Number(cashCost), notes };
+        updated = await this.sent(() => this.invoices.editInvoice(request));
+        return !!updated;
+      };
+      const inputs = { header: 'teamPayments.editInvoice', message, invoice, save };
+      await this.modals.open(editInvoiceAmounts, inputs, sheet);
+      return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
+    });
   }
 
   /** Asks for less, or for the full price again. */
@@ -348,6 +362,12 @@ export class InvoiceOptionsService {
     } finally {
       this.busy.update((ids) => new Set([...ids].filter((id) => id !== stripeInvoiceId)));
     }
+  }
+
+  /** What a form has typed leaves only with a connection. */
+  private async sent<T>(work: () => Promise<T>): Promise<T> {
+    await this.loader.insistOnConnection();
+    return this.held(work(), LONG);
   }
 
   /** Holds the screen for a while at most, and waits for the answer in any case. */

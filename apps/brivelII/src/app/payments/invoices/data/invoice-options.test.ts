@@ -75,16 +75,43 @@ it('tells which of several instalments were noted when one can’t be', async ()
   expect(toasts).toHaveBeenCalledWith(expect.stringContaining('instalmentsFailed'));
 });
 
+/** Whoever fills in a form, and sends it again when it stays. */
+function types(wish: object, tries = 1) {
+  const answers: boolean[] = [];
+  vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
+    _: unknown,
+    { save }: { save: (typed: object) => Promise<boolean> },
+  ) => {
+    while (answers.length < tries) answers.push(await save(wish));
+    return wish;
+  }) as never);
+  return answers;
+}
+
 it('keeps a new amount that was refused to be sent again', async () => {
   const { buy, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
-  const typed = { cardCost: '6.50', cashCost: '5.00', notes: 'Came late' };
-  const open = vi.mocked(TestBed.inject(ModalService).open);
-  open.mockResolvedValue(typed as never);
   vi.spyOn(TestBed.inject(ClubInvoicesService), 'editInvoice').mockResolvedValueOnce(false);
+  const answers = types({ cardCost: '6.50', cashCost: '5.00', notes: 'Came late' }, 2);
   expect(await options.editInvoice(invoice)).toMatchObject({ action: 'edited', invoice: { amount: 6.5 } });
-  const shown = { invoice: { amount: 6.5, amountCash: 5, notes: 'Came late' } };
-  expect(open.mock.lastCall?.[1]).toMatchObject(shown);
+  expect(answers).toEqual([false, true]);
+});
+
+it('keeps a credit that was refused to be sent again, and gives it once', async () => {
+  const { buy, me, options, toasts, world } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  const others = ledgerOf(world)('saltmarsh').live(() => true).length;
+  const wish = { amount: 1000, notes: 'Drove the minibus' };
+  const answers = types(wish);
+  expect(await options.applyCreditNote(invoice, me as never)).toBeUndefined();
+  expect(toasts).toHaveBeenCalled();
+  wish.amount = 2;
+  answers.length = 0;
+  expect(await options.applyCreditNote(invoice, me as never)).toMatchObject({
+    action: 'creditNoteApplied',
+    stripeInvoice: { amount: invoice.amount - 2 },
+  });
+  expect(ledgerOf(world)('saltmarsh').live(() => true).length - others).toBe(1);
 });
 
 it('asks for less, and says nothing to the server when the rate stays', async () => {

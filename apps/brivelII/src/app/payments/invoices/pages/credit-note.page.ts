@@ -11,6 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -19,7 +20,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayStatementsComponent } from '../components/payment-history.component';
-import type { Credit } from '../invoices.screens';
+import type { Credit, Save } from '../invoices.screens';
 
 /** Who reads the books later wants to know why. */
 const SHORTEST_NOTE = 4;
@@ -59,6 +60,7 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
   readonly currentUser = input.required<CurrentUser>();
   readonly event = input<EventFixture>();
   readonly fromAdmin = input<boolean>();
+  readonly save = input.required<Save<Credit>>();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels, {
@@ -99,13 +101,13 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
     if (chosen) this.selectedUser.set(chosen === 'none' ? undefined : chosen);
   }
 
-  protected async save(): Promise<void> {
+  protected readonly saving = new Task(async () => {
     if (!this.isComplete()) return;
     const notes = this.notes().trim();
-    await this.close(
+    const credit =
       this.section() === 'creditNote'
         ? { amount: this.amount(), notes, contact: this.selectedUser() }
-        : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes },
-    );
-  }
+        : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };
+    if (await this.save()(credit)) await this.close(credit);
+  });
 }

@@ -3,10 +3,11 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
+import { Task } from '@app/shared/task';
 import { isPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { ChangedAmounts } from '../invoices.screens';
+import type { ChangedAmounts, Save } from '../invoices.screens';
 
 const SHOWN = 2000;
 type Field = 'cardCost' | 'cashCost';
@@ -45,7 +46,9 @@ type Field = 'cardCost' | 'cashCost';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" (click)="confirm()">{{ 'teamPayments.confirm' | translate }}</ion-button>
+        <ion-button expand="block" [disabled]="confirm.running()" (click)="confirm.run()">{{
+          'teamPayments.confirm' | translate
+        }}</ion-button>
       </ion-toolbar>
     </ion-footer>
   `,
@@ -54,6 +57,7 @@ export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
   readonly header = input.required<string>();
   readonly message = input.required<string>();
   readonly invoice = input.required<Invoice>();
+  readonly save = input.required<Save<ChangedAmounts>>();
 
   protected readonly fields: Field[] = ['cardCost', 'cashCost'];
   protected readonly typed = linkedSignal(() => {
@@ -71,14 +75,16 @@ export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
     this.typed.update((typed) => ({ ...typed, [field]: String(value) }));
   }
 
-  protected async confirm(): Promise<void> {
+  protected readonly confirm = new Task(async () => {
     const { cardCost, cashCost } = this.amounts();
     if (cardCost !== undefined && cashCost !== undefined) {
-      return this.close({ cardCost, cashCost, notes: this.notes().trim() });
+      const changed = { cardCost, cashCost, notes: this.notes().trim() };
+      if (await this.save()(changed)) await this.close(changed);
+      return;
     }
     this.wrong.set(cardCost === undefined ? 'cardCost' : 'cashCost');
     setTimeout(() => this.wrong.set(undefined), SHOWN);
-  }
+  });
 }
 
 /** Also "12,50", as much of the world writes it. Nothing for what is no amount, and 0.00 for an empty field. */
