@@ -86,11 +86,16 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   constructor() {
     let before: string | undefined;
     effect(() => {
-      const near = this.near();
-      const isChanged = before !== undefined && before !== near;
-      before = near;
-      // What was typed may be a number of the country that is known only now.
-      if (isChanged) untracked(() => this.text().trim() && !this.chosen() && this.changed());
+      this.near();
+      untracked(() => {
+        const typed = this.text().trim();
+        const last = before;
+        before = this.country();
+        if (!typed || !last || last === before || this.chosen()) return;
+        // A whole number stays what it is; any other may be one of the country that is known only now.
+        if (!readPhone(typed, before) && readPhone(typed, last)) this.chosen.set(last);
+        this.changed();
+      });
     });
   }
 

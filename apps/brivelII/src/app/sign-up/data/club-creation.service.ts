@@ -60,6 +60,7 @@ interface Draft {
   email: string;
   mobile: PhoneValue | null;
   countryId: number;
+  choseCountry?: boolean;
   groupType: GroupType | '';
   clubName: string;
   sportCodeId: number;
@@ -120,6 +121,7 @@ export class ClubCreation {
   readonly email = signal(this.draft?.email ?? '');
   readonly mobile = signal<PhoneValue | null>(this.draft?.mobile ?? null);
   readonly countryId = signal(this.draft?.countryId ?? 0);
+  private readonly choseCountry = signal(!!this.draft?.choseCountry);
 
   /** The detail that the server would not take; the message stands beside it. */
   readonly refusedField = signal<NewClubAnswer['errorField']>(undefined);
@@ -191,6 +193,7 @@ export class ClubCreation {
         email: this.email(),
         mobile: this.mobile(),
         countryId: this.countryId(),
+        choseCountry: this.choseCountry(),
         groupType: this.selectedGroupType(),
         clubName: this.clubName(),
         sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
@@ -677,7 +680,12 @@ export class ClubCreation {
   onPhoneChange(value: PhoneValue | null): void {
     this.mobile.set(value);
     const country = value && countryOf(value.countryCode);
-    if (country) this.countryId.set(country.id);
+    if (country && !this.choseCountry()) this.countryId.set(country.id);
+  }
+
+  chooseCountry(id: number): void {
+    this.choseCountry.set(id > 0);
+    this.countryId.set(id);
   }
 }
 

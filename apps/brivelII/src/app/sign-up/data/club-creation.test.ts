@@ -1,7 +1,9 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { readPhone } from '@app/shared/data/phone-value';
 import { brandPresets } from '@common/branding';
+import { countryOf } from '@common/countries';
 import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
@@ -45,6 +47,23 @@ it('offers nobody to join the club that they are making, when its answer got los
   clubs.push({ ...rovers('riverside'), title: 'Riverside Runners' });
   const again = await load(clubs);
   await vi.waitFor(() => expect(again.offered()).toEqual(['rovers', 'riverside']));
+});
+
+it('makes the club where the person says, also when their phone is of another country', async () => {
+  const phone = readPhone('07700 900123', 'GB') ?? null;
+  const { creation } = await load([]);
+  creation.signUpStep.set(1);
+  creation.onPhoneChange(phone);
+  expect(creation.countryId()).toBe(countryOf('GB')?.id);
+  const spain = countryOf('ES')?.id ?? 0;
+  creation.chooseCountry(spain);
+  creation.onPhoneChange(phone);
+  expect(creation.countryId()).toBe(spain);
+
+  TestBed.tick();
+  const again = await load([]);
+  again.creation.onPhoneChange(phone);
+  expect(again.creation.countryId()).toBe(spain);
 });
 
 it('dresses a club whose colours are left for later as the preview showed it', async () => {
