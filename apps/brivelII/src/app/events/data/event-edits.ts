@@ -60,6 +60,19 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
   return moved;
 }
 
+export type Missing = 'opponent' | 'title' | 'teams' | 'price';
+
+/** What an event still needs before it can be saved. `isSold` is one for which people shall pay. */
+export function missingIn(event: EventFixture, isSold: boolean): Missing | undefined {
+  const { eventType, opponent, title, contactLabelIds, stripeProductIds, spacesAvailable } = event;
+  const isMatch = eventType === 'Fixture';
+  if (isMatch && !opponent.trim()) return 'opponent';
+  if (!title.trim()) return 'title';
+  if (!contactLabelIds.length) return 'teams';
+  // Without a price or a number of places it would be free for everybody.
+  return !isMatch && isSold && !stripeProductIds?.length && !spacesAvailable ? 'price' : undefined;
+}
+
 /** The first value of a time that isn't set. */
 export function firstTime(event: EventFixture, field: EventTime, dates: DateTimeService): number {
   const { matchTime, startDate } = event;

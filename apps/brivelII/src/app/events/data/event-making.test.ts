@@ -11,6 +11,7 @@ import { dateTable } from './date-table';
 import {
   differences,
   firstTime,
+  missingIn,
   movedTo,
   realEdits,
   rebased,
@@ -105,6 +106,16 @@ it('keeps the settings, teams and tickets that two people change at once', () =>
     contactLabelIds: [2, 4, 5],
     stripeProductIds: [8, 9],
   });
+});
+
+it.each<[string, Partial<EventFixture>, string | undefined]>([
+  ['a match without an opponent', { opponent: ' ' }, 'opponent'],
+  ['a social to which nobody is invited', { eventType: 'Social', contactLabelIds: [] }, 'teams'],
+  ['a ticket that was asked for and never chosen', { eventType: 'Social' }, 'price'],
+  ['places that are paid for at the gate', { eventType: 'Social', spacesAvailable: 40 }, undefined],
+  ['a match with a fee that depends on the player', {}, undefined],
+])('says what an event still needs: %s', (_, fields, missing) => {
+  expect(missingIn(match(fields), true)).toBe(missing);
 });
 
 it('sends only what changed, as it travels', () => {

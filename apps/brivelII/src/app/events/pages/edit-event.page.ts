@@ -1,10 +1,12 @@
 import {
+  afterNextRender,
   afterRenderEffect,
   Component,
   computed,
   effect,
   ElementRef,
   inject,
+  Injector,
   input,
   linkedSignal,
   signal,
@@ -50,6 +52,8 @@ import {
   type EventEdits,
   type EventTime,
   firstTime,
+  type Missing,
+  missingIn,
   movedTo,
   realEdits,
   rebased,
@@ -69,8 +73,6 @@ import { noteMarkup, noteText } from '../data/note-text';
 import { cleanVenue } from '../data/venue-fields';
 import { pickNumber } from '../events.screens';
 
-type Missing = 'opponent' | 'title' | 'teams';
-
 /** Makes an event, or changes one. What others change meanwhile shows at once, and stays as they have it. */
 @Component({
   selector: 'app-edit-event',
@@ -88,6 +90,8 @@ type Missing = 'opponent' | 'title' | 'teams';
   styleUrl: './edit-event.page.css',
 })
 export class EditEventComponent extends ModalScreen<void> {
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly injector = inject(Injector);
   private readonly events = inject(EventFixtureService);
   protected readonly utils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
@@ -491,12 +495,17 @@ export class EditEventComponent extends ModalScreen<void> {
     return this.save.running() || this.send.running() || this.ending.running();
   }
 
-  private isComplete({ opponent, title, contactLabelIds, eventType }: EventFixture): boolean {
-    const isMatch = eventType === 'Fixture';
-    const missing = isMatch && !opponent.trim() ? 'opponent' : !title.trim() ? 'title' : undefined;
-    this.missing.set(missing ?? (contactLabelIds.length ? undefined : 'teams'));
-    if (this.missing()) void this.toasts.presentToast(`events.editEvent.missing.${this.missing()}`);
-    return !this.missing();
+  private isComplete(event: EventFixture): boolean {
+    const missing = missingIn(event, this.requiresPayment());
+    this.missing.set(missing);
+    if (!missing) return true;
+    void this.toasts.presentToast(
+      `events.editEvent.missing.${missing === 'price' ? event.eventType : missing}`,
+    );
+    // It may be far from where the person is.
+    const show = () => this.host.querySelector('.missing')?.scrollIntoView({ block: 'center' });
+    afterNextRender(show, { injector: this.injector });
+    return false;
   }
 
   private async doSave(sendPrompts: boolean, onlyNonResponders = false): Promise<void> {
