@@ -72,9 +72,13 @@ test('a poll is asked in a message', async ({ page, server }) => {
   await form.getByPlaceholder('Add').first().fill('Me');
   await expect(send).toBeDisabled();
   await form.getByPlaceholder('Add').last().fill('Not me');
+  server.trouble('savePoll', { refuse: 'Not now' });
+  await send.click();
+  await expect(page.getByText('Not now')).toBeVisible();
+  // What was written is still there.
   await send.click();
   await expect(form).toBeHidden();
-  await expect.poll(() => server.received('savePoll').length).toBe(1);
+  expect(server.received('savePoll')).toHaveLength(2);
   await page.goto('/app/chats');
   await expect(page.locator('app-chat-row').first()).toContainText('Poll: Who drives?', synced);
 });

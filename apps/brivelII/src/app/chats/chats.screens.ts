@@ -76,7 +76,8 @@ export const newGroupChat: Modal<{ contactLabel: ContactLabel | undefined }, Con
   import('./pages/new-group-chat.page').then((m) => m.NewGroupChatPage);
 
 /** Asks a chat something, with answers to choose from. */
-export const newPoll: Modal<object, { pollQuestion: PollQuestion }> = () =>
+/** Closes once `send` has brought the question into the chat. */
+export const newPoll: Modal<{ send: (poll: PollQuestion) => Promise<boolean> }, void> = () =>
   import('./pages/create-poll.page').then((m) => m.CreatePollComponent);
 
 /** Finds a moving picture. */

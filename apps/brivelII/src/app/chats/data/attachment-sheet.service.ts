@@ -13,6 +13,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import {
   AttachmentPickerService,
@@ -25,7 +26,7 @@ import { asMessage, intentId } from '@app/website/data/bot-intents';
 import { BrivelChatBotService } from '@app/website/data/brivel-chat-bot.service';
 import { faqChatbot, intentList } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
-import { BROADCAST_CHAT_ID } from '@common/wire/chats';
+import { BROADCAST_CHAT_ID, type PollQuestion } from '@common/wire/chats';
 import type { ClubRecord } from '@common/wire/session';
 import type { BotIntent } from '@common/wire/website';
 import type { ActionSheetButton } from '@ionic/angular';
@@ -81,6 +82,7 @@ export class AttachmentSheetService {
   private readonly modals = inject(ModalService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly platform = inject(PlatformService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly polls = inject(PollsService);
   private readonly popovers = inject(PopoverController);
   private readonly router = inject(Router);
@@ -135,24 +137,33 @@ export class AttachmentSheetService {
     textCallback(`<img class="brivelPureImage" style="max-width: 100%;" src="${source}" alt="${name}">`);
   }
 
-  /** Asks the question in a message of the chat. */
+  /** Asks a question in a message of the chat. What was written stays in the form until the chat has it. */
   async createPoll(conversationId: number | undefined): Promise<void> {
     if (!conversationId) return;
-    const made = await this.modals.open(newPoll, {}, { ...sheet, cssClass: 'poll-form' });
-    if (!made) return;
+    const send = (poll: PollQuestion) => this.sendPoll(conversationId, poll);
+    await this.modals.open(newPoll, { send }, { ...sheet, cssClass: 'poll-form' });
+  }
+
+  /** False when it isn't in the chat, which the person was told. */
+  private async sendPoll(conversationId: number, poll: PollQuestion): Promise<boolean> {
+    if ((await this.offline.checkNow()).offline) return false;
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.chats.sendPollMessage(conversationId);
-    if (!sent?.conversationMessageId) return void this.toasts.presentToastWithOptions('chat.pollFailed');
+    if (!sent?.conversationMessageId) {
+      void this.toasts.presentToastWithOptions('chat.pollFailed');
+      return false;
+    }
     const { conversationMessageId } = sent;
-    const target = 'CONVERSATION_MESSAGE';
-    const saved = await this.polls.savePoll(made.pollQuestion, target, conversationMessageId, club);
+    const saved = await this.polls.savePoll(poll, 'CONVERSATION_MESSAGE', conversationMessageId, club);
     if (saved) {
-      return this.chats.updateMessagePoll(conversationMessageId, saved.pollQuestion, conversationId);
+      await this.chats.updateMessagePoll(conversationMessageId, saved.pollQuestion, conversationId);
+      return true;
     }
     // Nobody can answer a message without its question.
     const { chat } = await this.chats.getConversation(conversationId);
     const message = chat?.messages.find((other) => other.conversationMessageId === conversationMessageId);
     if (chat && message) await this.chats.markAsDeleted(message, chat);
+    return false;
   }
 
   /** For support staff: a link into the app, which goes along with the text. */

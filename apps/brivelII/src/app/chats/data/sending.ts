@@ -28,6 +28,8 @@ import { Messages, withLatest } from './messages';
 const VIEWED_PAUSE = 2000;
 const TYPING_PAUSE = 3000;
 const DRAFT_PAUSE = 1000;
+/** By then the message of a poll is there, or the person hears that it isn't. */
+const POLL_PATIENCE = 20_000;
 /** How often a message that gets no answer is sent, each time twice, before the person is asked. */
 const ROUNDS = 2;
 /** How long it shows that a message to many has gone out. */
@@ -205,7 +207,10 @@ export abstract class Sending extends Messages {
   async sendPollMessage(conversationId: number): Promise<SentMessage | undefined> {
     const conversation = this.stored.get(conversationId);
     const message = conversation && this.newMessage(POLL_TIME_MESSAGE, conversation);
-    return message && this.sendMessage({ ...message, quotedMessageId: -1 }, conversation, {});
+    return (
+      message &&
+      this.sendMessage({ ...message, quotedMessageId: -1 }, conversation, { timeLimit: POLL_PATIENCE })
+    );
   }
 
   /** A word of the app's own to new members, once while the app runs. */

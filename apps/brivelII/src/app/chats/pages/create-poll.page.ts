@@ -1,4 +1,4 @@
-import { Component, computed, inject, signal } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -7,6 +7,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
 import type { PollQuestion } from '@common/wire/chats';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -20,9 +21,13 @@ const SHORTEST_QUESTION = 3;
   template: `
     <app-modal-head cancels [title]="'createPoll.title' | translate">
       <ion-buttons slot="end">
-        <ion-button fill="clear" class="send" [disabled]="!isReady()" (click)="saveQuestion()">
-          {{ 'Send' | translate }}
-        </ion-button>
+        @if (saveQuestion.running()) {
+          <ion-spinner name="dots" />
+        } @else {
+          <ion-button fill="clear" class="send" [disabled]="!isReady()" (click)="saveQuestion.run()">
+            {{ 'Send' | translate }}
+          </ion-button>
+        }
       </ion-buttons>
     </app-modal-head>
     <ion-content>
@@ -93,11 +98,13 @@ const SHORTEST_QUESTION = 3;
     }
   `,
 })
-export class CreatePollComponent extends FormScreen<{ pollQuestion: PollQuestion }> {
+export class CreatePollComponent extends FormScreen<void> {
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(GeneralUtilsService);
+
+  readonly send = input.required<(poll: PollQuestion) => Promise<boolean>>();
 
   protected readonly questionText = signal('');
   protected readonly items = signal([
@@ -137,7 +144,7 @@ export class CreatePollComponent extends FormScreen<{ pollQuestion: PollQuestion
     this.items.set(detail.complete([...this.items()]));
   }
 
-  protected async saveQuestion(): Promise<void> {
+  protected readonly saveQuestion = new Task(async () => {
     if (!this.isReady()) return;
     const answers = this.items().map(({ text }) => text.trim().toLocaleLowerCase());
     if (new Set(answers).size < answers.length) return this.toasts.presentToast('createPoll.twice');
@@ -146,17 +153,16 @@ export class CreatePollComponent extends FormScreen<{ pollQuestion: PollQuestion
       ...{ pollAnswerOptionId: 0, pollQuestionId: 0, value: '', linked: 0 },
       ...{ orderIndex, answerText },
     }));
-    await this.close({
-      pollQuestion: {
-        pollQuestionId: 0,
-        questionText: this.utils.encode4HTML(this.questionText()),
-        allowMultipleAnswers: this.allowMultiple(),
-        type: 'BASIC',
-        dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
-        ...{ created: 0, edited: 0, createdById: userAccountId, editedById: userAccountId },
-        pollAnswerOptions,
-        pollAnswers: [],
-      },
+    const isSent = await this.send()({
+      pollQuestionId: 0,
+      questionText: this.utils.encode4HTML(this.questionText()),
+      allowMultipleAnswers: this.allowMultiple(),
+      type: 'BASIC',
+      dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
+      ...{ created: 0, edited: 0, createdById: userAccountId, editedById: userAccountId },
+      pollAnswerOptions,
+      pollAnswers: [],
     });
-  }
+    if (isSent) await this.close();
+  });
 }
