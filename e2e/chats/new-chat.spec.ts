@@ -5,7 +5,8 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 /** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
 const synced = { timeout: 60_000 };
 
-test('a new group is named, and a photo sent on to it', async ({ page, server }) => {
+test('a new group is named, and a photo sent on to it', async ({ page, context, server, announced }) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await page.goto('/app/chats');
   const row = (title: string) => page.locator('app-chat-row', { hasText: title });
   await expect(row('Bo Li')).toBeVisible(synced);
@@ -21,7 +22,12 @@ test('a new group is named, and a photo sent on to it', async ({ page, server })
   await create.click();
   await expect(page.getByText('Give the chat a name')).toBeVisible();
   await page.getByLabel('Name of the chat').fill('Lift share');
+  await context.setOffline(true);
   await create.click();
+  await expect(page.getByText('No connection')).toBeVisible();
+  await context.setOffline(false);
+  // What was chosen is still there.
+  await create.click({ timeout: 30_000 });
   await expect(page.getByText('You started “Lift share”').last()).toBeVisible(synced);
   const { userAccountId } = server.world.personNamed('Callum Marsh');
   expect(server.received('createConversation').at(-1)?.fields['userAccountIds']).toEqual([userAccountId]);

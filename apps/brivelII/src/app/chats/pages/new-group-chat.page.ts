@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import type { PickerHandBack } from '@app/contacts/contacts.screens';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -30,6 +31,7 @@ import type { ConversationInput } from '../data/chat.service';
 })
 export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   private readonly cropper = inject(CropperService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly stack = inject(IonNav, { optional: true });
 
   /** For a team's chat. */
@@ -74,7 +76,8 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   protected async create(): Promise<void> {
     this.isTried.set(true);
     if (!this.title().trim()) return this.titleInput().setFocus();
-    if (!this.hasPeople()) return;
+    // Closed, it would take the name and all who were picked along.
+    if (!this.hasPeople() || (await this.offline.checkNow()).offline) return;
     const subject = this.title().trim();
     const contactLabel = this.contactLabel();
     const userIdArray = this.users().map(({ userAccountId }) => userAccountId);
