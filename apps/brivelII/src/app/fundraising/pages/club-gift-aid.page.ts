@@ -1,6 +1,7 @@
 import { Component, inject, signal } from '@angular/core';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -12,7 +13,7 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
 /** Connects a British club with the agency that claims the tax on donations. */
 @Component({
   selector: 'app-club-sign-up',
-  imports: [ionic, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -23,44 +24,48 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
     </ion-header>
     <ion-content>
       <p>{{ 'clubGiftAid.text' | translate }}</p>
-      <ion-list>
-        <ion-item>
-          <ion-icon
-            slot="start"
-            aria-hidden="true"
-            [class.yes]="warranted()"
-            [name]="warranted() ? 'checkmark-circle' : 'ellipse-outline'"
-          />
-          <ion-label role="status">{{
-            'clubGiftAid.' + (warranted() ? 'warranted' : 'notWarranted') | translate
-          }}</ion-label>
-        </ion-item>
-      </ion-list>
-      <ion-input
-        required
-        fill="outline"
-        labelPlacement="stacked"
-        autocapitalize="characters"
-        [label]="'clubGiftAid.charityId' | translate"
-        [value]="charityId()"
-        (ionInput)="charityId.set($event.detail.value ?? '')"
-      />
-      @if (update.error() || check.error(); as error) {
-        <p class="error" role="alert">{{ error }}</p>
+      @if (isKnown()) {
+        <ion-list>
+          <ion-item>
+            <ion-icon
+              slot="start"
+              aria-hidden="true"
+              [class.yes]="warranted()"
+              [name]="warranted() ? 'checkmark-circle' : 'ellipse-outline'"
+            />
+            <ion-label role="status">{{
+              'clubGiftAid.' + (warranted() ? 'warranted' : 'notWarranted') | translate
+            }}</ion-label>
+          </ion-item>
+        </ion-list>
+        <ion-input
+          required
+          fill="outline"
+          labelPlacement="stacked"
+          autocapitalize="characters"
+          [label]="'clubGiftAid.charityId' | translate"
+          [value]="charityId()"
+          (ionInput)="charityId.set($event.detail.value ?? '')"
+        />
+        @if (update.error() || check.error(); as error) {
+          <p class="error" role="alert">{{ error }}</p>
+        }
+        <ion-button
+          expand="block"
+          [disabled]="!charityId().trim() || update.running()"
+          (click)="update.run()"
+          >{{ 'clubGiftAid.update' | translate }}</ion-button
+        >
+        <ion-button
+          expand="block"
+          fill="outline"
+          [disabled]="!charityId().trim() || check.running()"
+          (click)="check.run()"
+          >{{ 'clubGiftAid.getWarranted' | translate }}</ion-button
+        >
+      } @else {
+        <div class="card"><app-known [of]="load.error() ? false : undefined" (again)="load.run()" /></div>
       }
-      <ion-button
-        expand="block"
-        [disabled]="!charityId().trim() || update.running()"
-        (click)="update.run()"
-        >{{ 'clubGiftAid.update' | translate }}</ion-button
-      >
-      <ion-button
-        expand="block"
-        fill="outline"
-        [disabled]="!charityId().trim() || check.running()"
-        (click)="check.run()"
-        >{{ 'clubGiftAid.getWarranted' | translate }}</ion-button
-      >
       @if (login) {
         <ion-button expand="block" fill="outline" (click)="openLogin()">{{
           'clubGiftAid.login' | translate
@@ -84,6 +89,8 @@ export class ClubSignUpComponent {
   private readonly toasts = inject(ToastService);
 
   protected readonly login = Environment.giftAid.login;
+  /** Whether it is known what the club has told the agency. */
+  protected readonly isKnown = signal(false);
   protected readonly charityId = signal('');
   protected readonly warranted = signal(false);
 
@@ -91,10 +98,11 @@ export class ClubSignUpComponent {
     void this.load.run();
   }
 
-  private readonly load = new Task(async () => {
+  protected readonly load = new Task(async () => {
     const { attributes = [], getWarranted } = await this.api.getCharityId();
     this.charityId.set(attributes.at(-1)?.value ?? '');
     this.warranted.set(!!getWarranted?.warranted);
+    this.isKnown.set(true);
   });
 
   protected readonly update = new Task(async () => {

@@ -9,6 +9,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
@@ -28,7 +29,7 @@ type Consent = 'photo' | 'publication';
 /** What holds for the whole club: its season, consents, newsfeed, currency and handle. */
 @Component({
   selector: 'app-edit-club-details',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, KnownComponent, TranslatePipe],
   templateUrl: './edit-club-details.page.html',
 })
 export class EditClubDetailsPage {

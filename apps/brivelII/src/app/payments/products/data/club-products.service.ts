@@ -324,13 +324,19 @@ export class ClubProductsService {
     this.memberships = undefined;
   }
 
-  /** Only a real answer is kept. */
+  /** Only a real answer is kept. The menu asks by itself, so nobody is told of a failure. */
   private async sellsMemberships(dravoVoucherId: number): Promise<boolean> {
     if (this.memberships?.dravoVoucherId === dravoVoucherId) return this.memberships.areSold;
-    const season = await this.getLatestClubSeason();
-    const products = season && (await this.getProducts(season.clubSeasonId, false, true));
-    if (!products) return false;
-    const areSold = products.some(
+    const { requests } = this;
+    const latest = await requests.quietly(requests.shared('latestClubSeason', {}, 'latest', SHARED));
+    if (!latest || !latest.clubSeason) return false;
+    const { clubSeasonId } = latest.clubSeason;
+    const fields = { clubSeasonId, includeDeleted: false };
+    const answer = await requests.quietly(
+      requests.shared('getStripeClubProducts', fields, clubSeasonId, LONG),
+    );
+    if (!answer) return false;
+    const areSold = answer.products.some(
       ({ stripeProductTypeId, deletedTimestamp }) =>
         stripeProductTypeId === ProductType.Membership && deletedTimestamp === -1,
     );
