@@ -6,22 +6,22 @@ test('home shows the events without their teams, and lets a member try again', a
   server.trouble('getContactLabels', { refuse: 'Not today' });
   await page.goto('/app/dashboard');
   const events = page.locator('app-upcoming-events');
-  await expect(events.getByText('Not everything could be loaded.')).toBeVisible();
+  await expect(page.getByText('Not everything could be loaded')).toBeVisible();
   await expect(events.getByText('Hillside Rovers')).toBeVisible();
   await expect(events.getByText('Women’s 2nds')).toBeHidden();
 
-  await events.getByRole('button', { name: 'Try again' }).click();
+  await page.getByRole('button', { name: 'Try again' }).click();
   await expect(events.getByText('Women’s 2nds').first()).toBeVisible();
-  await expect(events.getByText('Not everything could be loaded.')).toBeHidden();
+  await expect(page.getByText('Not everything could be loaded')).toBeHidden();
 });
 
 test('home tells of no empty week while the club does not say who somebody is', async ({ page, server }) => {
   server.trouble('getContacts', { refuse: 'Not today' });
   await page.goto('/app/dashboard');
   const events = page.locator('app-upcoming-events');
-  await expect(events.getByText('Not everything could be loaded.')).toBeVisible();
+  await expect(page.getByText('Not everything could be loaded')).toBeVisible();
   await expect(events.getByText('Hillside Rovers')).toBeHidden();
   // All members come a little later, and with them the person.
   await expect(events.getByText('Hillside Rovers')).toBeVisible();
-  await expect(events.getByText('Not everything could be loaded.')).toBeHidden();
+  await expect(page.getByText('Not everything could be loaded')).toBeHidden();
 });

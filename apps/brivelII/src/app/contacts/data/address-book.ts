@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { isMissed } from '@app/session/data/request-error';
@@ -57,6 +58,7 @@ export abstract class AddressBook {
   protected readonly stored = inject(StoredContactsService);
   protected readonly everybody = inject(ClubMembersService);
   private readonly appState = inject(AppStateService);
+  private readonly basics = inject(ClubBasicsService);
   private readonly publishing = inject(EventPublishService);
 
   /** The start of the app, from which others count, too. `ready` is when the first sync of changes began. */
@@ -72,7 +74,6 @@ export abstract class AddressBook {
   readonly awaited = new BehaviorSubject(false);
   /** A screen of the current club needs everybody. */
   private readonly hurried = this.clubs.hold<boolean>();
-  private readonly family = this.clubs.hold<boolean>();
   private readonly clubUpdate = this.clubs.hold<ClubRecord>();
 
   /** True while `viewAddressBook` holds the club's members. */
@@ -81,8 +82,6 @@ export abstract class AddressBook {
   readonly fullAddressBookReady = flag(this.fullReady);
   /** True once the book is substantially complete. */
   readonly full2022AddressBookReady = flag(this.complete);
-  /** True once the person's own record is there, false when it or a child's couldn't be loaded. */
-  readonly knowsFamily: Observable<boolean | undefined> = this.family.pipe(distinctUntilChanged());
   /** The club's record, when a sync brought a newer one. */
   readonly updatedClub: Observable<ClubRecord | undefined> = this.clubUpdate;
 
@@ -112,6 +111,9 @@ export abstract class AddressBook {
       this.arrived.clear();
       this.lastSyncTime = -1;
       this.quietly(this.initStoredContacts());
+    });
+    this.basics.again.subscribe(() => {
+      if (this.basics.family.value === false) this.quietly(this.askForFamily());
     });
     this.arrivals
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
@@ -195,8 +197,8 @@ export abstract class AddressBook {
   }
 
   /** Asks for the person and their children, whose places say what concerns them. */
-  async askForFamily(ids = this.familyIds()): Promise<void> {
-    this.family.next(undefined);
+  private async askForFamily(ids = this.familyIds()): Promise<void> {
+    this.basics.family.next(undefined);
     await this.fetch(ids, true);
   }
 
@@ -318,7 +320,8 @@ export abstract class AddressBook {
       return contacts;
     } catch (error) {
       const unknown = this.familyIds().filter((id) => !this.stored.get(id));
-      if (isMissed(error) && unknown.some((id) => userAccountIds.includes(id))) this.family.next(false);
+      if (isMissed(error) && unknown.some((id) => userAccountIds.includes(id)))
+        this.basics.family.next(false);
       return this.giveUp(error) ?? [];
     }
   }
@@ -327,7 +330,7 @@ export abstract class AddressBook {
     await this.take(contacts);
     this.ready.next(true);
     const { userAccountId } = this.user.getCurrentUser();
-    if (contacts.some((contact) => contact.userAccountId === userAccountId)) this.family.next(true);
+    if (contacts.some((contact) => contact.userAccountId === userAccountId)) this.basics.family.next(true);
   }
 
   private fetchLater(userAccountId: number): void {
@@ -366,7 +369,7 @@ export abstract class AddressBook {
     const found = await this.stored.load();
     if (found) {
       this.ready.next(true);
-      this.family.next(true);
+      this.basics.family.next(true);
       this.complete.next(this.complete.value || this.stored.list.length > 10);
     }
     await this.wsSyncAddressBook(found);
@@ -374,7 +377,7 @@ export abstract class AddressBook {
 
   private async start(since: number): Promise<Contact[] | undefined> {
     if (this.user.isSupportUser()) {
-      this.family.next(true);
+      this.basics.family.next(true);
       return this.doClubAdmins();
     }
     const { userAccountId } = this.user.getCurrentUser();
@@ -427,7 +430,7 @@ export abstract class AddressBook {
       this.ready.next(true);
       this.fullReady.next(true);
       this.complete.next(true);
-      this.family.next(true);
+      this.basics.family.next(true);
       // What changed while the server answered comes with the next sync.
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, sent);
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);

@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { firstValueFrom, type Observable } from 'rxjs';
@@ -185,17 +186,18 @@ it('leaves who answers an invitation the place that they have', async () => {
   expect(place()).toBe('Manager');
 });
 
-it('tells a refused first sync from a club without teams, and asks again when told to', async () => {
+it('says that the teams couldn’t be loaded, and asks once more when told to', async () => {
   const device = await signIn('Noor Haddad');
   device.trouble('getContactLabels', { refuse: 'Not today' });
   const labels = TestBed.inject(ContactLabelService);
+  const basics = TestBed.inject(ClubBasicsService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(1000);
-  expect(await firstValueFrom(labels.hasFailed)).toBe(true);
+  expect([basics.labels.value, basics.family.value]).toEqual([false, true]);
   expect(await firstValueFrom(labels.currentContactLabels)).toBeUndefined();
 
-  labels.lookAgain();
+  basics.again.next();
   await vi.advanceTimersByTimeAsync(100);
-  expect(await firstValueFrom(labels.hasFailed)).toBe(false);
+  expect(await firstValueFrom(basics.hasFailed)).toBe(false);
   expect(await firstValueFrom(labels.currentContactLabels)).not.toHaveLength(0);
 });

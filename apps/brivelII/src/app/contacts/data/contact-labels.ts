@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
 import { isMissed } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
@@ -31,7 +32,7 @@ export abstract class ContactLabels {
   private readonly sheets = inject(PushToSheetService);
 
   private readonly wanted = new Subject<void>();
-  private readonly failed = this.clubs.hold<boolean>();
+  private readonly basics = inject(ClubBasicsService);
   private current?: { all: ContactLabel[]; labels: ContactLabel[] };
   private readonly trees = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
 
@@ -42,11 +43,12 @@ export abstract class ContactLabels {
     map((all) => all && this.currentOf(all)),
     distinctUntilChanged(),
   );
-  /** The server didn't tell them, and the device knows none. `lookAgain` asks once more. */
-  readonly hasFailed: Observable<boolean> = this.failed.pipe(map(Boolean), distinctUntilChanged());
 
   constructor() {
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
+    this.basics.again.subscribe(() => {
+      if (!this.stored.list) this.quietly(this.fetch());
+    });
     this.wanted.pipe(debounceTime(500)).subscribe(() => this.quietly(this.fetch()));
     this.book.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
       this.quietly(
@@ -65,10 +67,6 @@ export abstract class ContactLabels {
   /** Asks the server for the labels, once for calls in a row. */
   getLatestContactLabels(): void {
     this.wanted.next();
-  }
-
-  lookAgain(): void {
-    this.quietly(this.fetch());
   }
 
   mergeContactLabels(labels: ContactLabel[]): Promise<ContactLabel[]> {
@@ -177,13 +175,14 @@ export abstract class ContactLabels {
 
   private async fetch(): Promise<void> {
     const sent = Date.now();
-    this.failed.next(false);
+    if (!this.stored.list) this.basics.labels.next(undefined);
     const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
     const { contactLabels } = await asked.catch((error) => {
-      if (!this.stored.list && isMissed(error)) this.failed.next(true);
+      if (!this.stored.list && isMissed(error)) this.basics.labels.next(false);
       throw error;
     });
     await this.mergeContactLabels(contactLabels);
+    this.basics.labels.next(true);
     await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, sent);
   }
 

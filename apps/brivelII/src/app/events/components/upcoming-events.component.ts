@@ -17,6 +17,7 @@ import { Router, RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -34,7 +35,6 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AddEditEventService } from '../data/add-edit-event.service';
-import { CalendarSourcesService } from '../data/calendar-sources.service';
 import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -93,7 +93,14 @@ export class UpcomingEventsComponent {
   protected readonly isLarge = this.resolution.isLarge;
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   private readonly all = toSignal(this.events.viewEvents);
-  protected readonly sources = inject(CalendarSourcesService);
+  private readonly basics = inject(ClubBasicsService);
+  /** False for what couldn't be loaded. */
+  private readonly knowsLabels = toSignal(this.basics.labels);
+  private readonly knowsFamily = toSignal(this.basics.family);
+  private readonly lacksEvents = toSignal(this.events.hasFailed);
+  private readonly hasFailed = computed(
+    () => this.knowsLabels() === false || this.knowsFamily() === false || !!this.lacksEvents(),
+  );
   protected readonly near = NEAR;
   protected readonly expanded = signal(false);
   /** The slides that stand whole in sight, on a phone one. */
@@ -108,8 +115,8 @@ export class UpcomingEventsComponent {
       this.currentClub(),
     ];
     this.rights.members();
-    const { knowsFamily, lacksLabels } = this.sources;
-    if (!events || knowsFamily() === undefined || !(labels || lacksLabels())) return undefined;
+    const isEarly = this.knowsFamily() === undefined || (!labels && this.knowsLabels() !== false);
+    if (!events || isEarly) return undefined;
     const team = this.contactLabelId();
     const live = events.filter(
       (event) => isLiveEvent(event) && (!team || event.contactLabelIds.includes(team)),
@@ -119,16 +126,15 @@ export class UpcomingEventsComponent {
     return upcoming(shown, this.today(), me, answersFor, this.daysAhead());
   });
   /** There is nothing to show, and what could say that there is none didn't come. */
-  protected readonly isUnknown = computed(() => {
-    const { hasFailed, lacksEvents } = this.sources;
-    return hasFailed() && !this.shown().length && (!!this.all() || !!lacksEvents());
-  });
+  protected readonly isUnknown = computed(
+    () => this.hasFailed() && !this.shown().length && (!!this.all() || !!this.lacksEvents()),
+  );
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
   /** On its first days whoever may plan in a club is asked for the first event. */
   protected readonly isNewClub = computed(
     () =>
       !this.isLoading() &&
-      !this.sources.hasFailed() &&
+      !this.hasFailed() &&
       this.rights.isManager() &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
       !this.upcoming()?.near.some(({ event }) => !isSample(event)) &&
@@ -238,6 +244,11 @@ export class UpcomingEventsComponent {
 
   protected teamOf({ event }: FamilyEvent): ContactLabel | undefined {
     return this.teams().find(({ contactLabelId }) => contactLabelId === event.contactLabelIds[0]);
+  }
+
+  protected lookAgain(): void {
+    this.basics.again.next();
+    void this.events.wsEventFixtures();
   }
 
   protected async upcomingEventsModal(userAccountId: number): Promise<void> {

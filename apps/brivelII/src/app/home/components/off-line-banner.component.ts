@@ -4,6 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { QueueBadgesComponent } from '@app/session/components/queue-badges.component';
 import { assumedLogin } from '@app/session/data/assumed-login';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -24,6 +25,7 @@ import { keepPlace } from '../data/keep-place';
 export class OffLineBannerComponent {
   private readonly dates = inject(DateTimeService);
   private readonly wss = inject(WebsocketService);
+  private readonly basics = inject(ClubBasicsService);
   private readonly banner = inject(ConnectionBannerService);
 
   private readonly leaving = inject(LogOutService);
@@ -54,7 +56,10 @@ export class OffLineBannerComponent {
     return `${day} ${times.join(' - ')}`;
   });
 
-  protected readonly retry = new Task(() => firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL')));
+  protected readonly retry = new Task(async () => {
+    if (this.status() === 'missing') this.basics.again.next();
+    else await firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
+  });
 
   constructor() {
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import type { ConnectionState } from '@app/session/data/connection';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -14,7 +15,7 @@ import {
   timer,
 } from 'rxjs';
 
-export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | '';
+export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | 'missing' | '';
 
 const minute = 60_000;
 /** An outage is announced so long before. */
@@ -49,8 +50,21 @@ export class ConnectionBannerService {
     map(([warning]) => !!warning && announces(warning)),
   );
 
-  readonly status: Observable<BannerStatus> = combineLatest([this.connection, this.outage]).pipe(
-    map(([connection, outage]) => (outage && connection !== 'noNet' ? 'scheduled' : connection)),
+  /** A page may wait for it, or leave out what belongs to it. */
+  private readonly missing: Observable<boolean> = inject(ClubBasicsService).hasFailed.pipe(
+    switchMap((hasFailed) => (hasFailed ? timer(patience).pipe(map(() => true)) : of(false))),
+    startWith(false),
+  );
+
+  readonly status: Observable<BannerStatus> = combineLatest([
+    this.connection,
+    this.outage,
+    this.missing,
+  ]).pipe(
+    map(([connection, outage, missing]) => {
+      if (outage && connection !== 'noNet') return 'scheduled';
+      return connection || (missing ? 'missing' : '');
+    }),
     distinctUntilChanged(),
   );
 }
