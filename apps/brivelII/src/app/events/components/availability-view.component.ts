@@ -196,12 +196,12 @@ export class AvailabilityViewComponent {
   /** What the manager should know of the answer. */
   protected async addNote(tap: Event): Promise<void> {
     keepFromCard(tap);
-    const place = this.place();
-    if (!place) return;
-    const value = place.responseMessage ?? '';
+    const value = this.place()?.responseMessage ?? '';
     const attributes = { maxlength: 200 };
     const note = await this.alerts.type('event.note', undefined, { value, attributes }, 'Save');
-    if (note === undefined || note.trim() === value) return;
+    // Somebody else may have answered for the person meanwhile.
+    const place = this.place();
+    if (!place || note === undefined || note.trim() === value) return;
     await this.events.saveResponseToEvent({ ...place, responseMessage: note.trim() });
   }
 

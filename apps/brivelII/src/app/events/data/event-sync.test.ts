@@ -6,6 +6,7 @@ import { calendarOf, type KeptEvent, told } from '../../../../../server/src/even
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
+import { TeamsheetService } from './teamsheet.service';
 
 const MINUTE = 60_000;
 const manager = 'Maëlle Kowalczyk';
@@ -111,6 +112,29 @@ it('misses no change that happened before one which came by itself', async () =>
   expect(kits()).toEqual(['Socks', '']);
   await service.wsEventFixtures();
   expect(kits()).toEqual(['Socks', 'Bibs']);
+});
+
+it('keeps what others change of an event while somebody makes up their mind in a question', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const seen = nextMatch(service);
+  const changed = change(device, seen, {
+    publishOptions: {
+      ...seen.publishOptions,
+      confirmSelection: true,
+      reportUrl: 'https://saltmarsh.example',
+    },
+    responseOptions: { ...seen.responseOptions, availabilityDeadline: 7_200_000 },
+  });
+  device.world.push('saveEvent', 'saltmarsh', { eventFixture: told(changed) });
+  await vi.advanceTimersByTimeAsync(100);
+
+  expect(await TestBed.inject(TeamsheetService).makeDraft(seen, true)).toBe(true);
+  await service.changeOptions(seen, { responseOptions: { cancelledMessage: 'Frost' } });
+  expect(calendarOf(device.world, 'saltmarsh').events.get(seen.eventFixtureId)).toMatchObject({
+    publishOptions: { ...changed.publishOptions, draftEvent: true },
+    responseOptions: { ...changed.responseOptions, cancelledMessage: 'Frost' },
+  });
 });
 
 it('finds what lies before the calendar, and keeps it on show while the app runs', async () => {

@@ -109,14 +109,7 @@ export class OpenEventActionsService {
 
   /** Says anew why it was cancelled. A refusal was told, and the old words stay. */
   async saveCancelledMessage(event: EventFixture, cancelledMessage: string): Promise<void> {
-    const responseOptions = { ...event.responseOptions, cancelledMessage };
-    const change = {
-      eventFixtureId: event.eventFixtureId,
-      localId: Date.now(),
-      updateFields: { responseOptions },
-      sendPrompts: false,
-    };
-    await this.hold(() => this.events.saveEvent(change));
+    await this.hold(() => this.events.changeOptions(event, { responseOptions: { cancelledMessage } }));
   }
 
   /** Opens what can be made of the event for the club's social media. */

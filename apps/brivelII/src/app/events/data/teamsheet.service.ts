@@ -70,13 +70,8 @@ export class TeamsheetService {
   }
 
   /** Hides the event from those who are invited, or shows it to them. */
-  async makeDraft({ eventFixtureId, publishOptions }: EventFixture, draftEvent: boolean): Promise<boolean> {
-    return !!(await this.events.saveEvent({
-      eventFixtureId,
-      localId: Date.now(),
-      updateFields: { publishOptions: { ...publishOptions, draftEvent } },
-      sendPrompts: false,
-    }));
+  async makeDraft(event: EventFixture, draftEvent: boolean): Promise<boolean> {
+    return !!(await this.events.changeOptions(event, { publishOptions: { draftEvent } }));
   }
 }
 

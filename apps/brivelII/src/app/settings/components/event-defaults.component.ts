@@ -54,18 +54,10 @@ export class EventDefaultsComponent {
 
   protected readonly futureUpdate = new Task(async (kind: EventKind) => {
     this.actions.record('hasSilencedEventNotif');
-    const now = Date.now();
-    for (const [at, event] of (this.filteredEvents()[kind] ?? []).entries()) {
+    for (const event of this.filteredEvents()[kind] ?? []) {
       // Its own deadline and places stay as they are.
-      const responseOptions = { ...event.responseOptions, ...this.responseOptions()[kind] };
-      const { eventFixtureId } = event;
-      const change = {
-        eventFixtureId,
-        localId: now + at,
-        updateFields: { responseOptions },
-        sendPrompts: false,
-      };
-      if (!(await this.events.saveEvent(change))) return;
+      const responseOptions = this.responseOptions()[kind];
+      if (!(await this.events.changeOptions(event, { responseOptions }))) return;
       this.keep(kind, (left) => left.filter((other) => other !== event));
     }
     this.applied.emit();

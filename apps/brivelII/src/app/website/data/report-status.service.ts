@@ -34,14 +34,8 @@ export class ReportStatusService {
 
   /** Names the page with the report at its event; without an address it has none. False when that was refused. */
   async setReport(event: EventFixture, reportUrl?: string): Promise<boolean> {
-    const publishOptions = { ...(event.publishOptions ?? plain), reportUrl };
-    const saved = await this.events.saveEvent({
-      eventFixtureId: event.eventFixtureId,
-      localId: Date.now(),
-      updateFields: { publishOptions },
-      sendPrompts: false,
-    });
-    return !!saved;
+    const publishOptions = { ...(event.publishOptions ? undefined : plain), reportUrl };
+    return !!(await this.events.changeOptions(event, { publishOptions }));
   }
 
   private async ask(
