@@ -92,7 +92,7 @@ export class RenderModificationsService {
     }
     return [...goals]
       .map(([name, minutes]) => [name, minutes.filter(Boolean).join(', ')].filter(Boolean).join(' '))
-      .join(' · ');
+      .join('\u00a0· ');
   }
 
   private events(data?: {
