@@ -107,6 +107,16 @@ test('what could not be saved is there again when the page is opened the next ti
   expect(textOf(server.world)).toContain('Written in the rain');
 });
 
+test('a preview whose pages could not be loaded says so, and comes at another try', async ({
+  page,
+  server,
+}) => {
+  server.trouble('findSitesPages', { refuse: 'Not now' });
+  await page.goto('/app/website/pages/preview?page=about');
+  await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click(late);
+  await expect(page.getByRole('button', { name: 'Edit content', exact: true })).toBeVisible(late);
+});
+
 test.describe('who manages a team', () => {
   test.use({ as: 'Maëlle Kowalczyk' });
 

@@ -2,12 +2,14 @@ import { afterRenderEffect, Component, computed, type ElementRef, inject, viewCh
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { areDrafts, PostListService } from '../data/post-list.service';
+import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
 import { MediaShelfComponent } from './media-shelf.component';
 import { PostNameComponent } from './post-name.component';
@@ -20,6 +22,7 @@ import { SampleGalleryComponent } from './sample-gallery.component';
   imports: [
     ionic,
     MediaShelfComponent,
+    NotLoadedComponent,
     PostNameComponent,
     PostTileComponent,
     RouterLink,
@@ -45,6 +48,11 @@ import { SampleGalleryComponent } from './sample-gallery.component';
           }
         </div>
       </section>
+    } @else if (service.hasFailed()) {
+      <section>
+        <h2 class="head">{{ 'Vimbly.home.recentsDrafts' | translate }}</h2>
+        <div class="card"><app-not-loaded role="alert" (again)="list.lookAgain()" /></div>
+      </section>
     }
     <app-media-shelf (chosen)="take($event)" />
     <app-sample-gallery />
@@ -52,7 +60,8 @@ import { SampleGalleryComponent } from './sample-gallery.component';
   styleUrls: ['../posts-parts.css', './vimbly-home.component.css'],
 })
 export class VimblyHomeComponent {
-  private readonly list = inject(PostListService);
+  protected readonly list = inject(PostListService);
+  protected readonly service = inject(VimblyPostsService);
   private readonly vimbly = inject(VimblyService);
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { WindowMessagesService } from '@app/platform/data/window-messages.service';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -26,7 +27,7 @@ const AGAIN = 5000;
 /** A page of the club's website as visitors will see it, in a frame. Its links lead on within the frame. */
 @Component({
   selector: 'app-site-preview',
-  imports: [SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <div class="frame" [class.phone]="shape() === 'phone'">
       <iframe
@@ -35,7 +36,10 @@ const AGAIN = 5000;
         [title]="'website.preview.title' | translate"
       ></iframe>
       @if (failed(); as reason) {
-        <p class="failed" role="alert">{{ reason | translate }}</p>
+        <div class="failed" role="alert">
+          <p>{{ reason | translate }}</p>
+          <ion-button fill="outline" (click)="show(page())">{{ 'shared.tryAgain' | translate }}</ion-button>
+        </div>
       }
     </div>
   `,
@@ -119,7 +123,7 @@ export class SitePreviewComponent {
     this.followed.emit(plainAddress(decodeURI(path)) || '/');
   }
 
-  private async show(page: string, pageOffset?: number): Promise<void> {
+  protected async show(page: string, pageOffset?: number): Promise<void> {
     this.noPreview = true;
     this.failed.set('');
     this.partialsSent.clear();

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -18,12 +19,12 @@ const FEW = 5;
 /** Where a link may lead. */
 @Component({
   selector: 'app-select-options',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe],
   templateUrl: './link-options.page.html',
 })
 export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   private readonly modals = inject(ModalService);
-  private readonly sitePages = inject(WebPagesService);
+  protected readonly sitePages = inject(WebPagesService);
 
   readonly canBeSubMenu = input(false);
   readonly canBeNoTarget = input(false);

@@ -1,23 +1,26 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import type { Known } from '@common/first-known';
 import type { RedirectLink, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { type LinkTarget, nowhere, targetName } from '../data/link-target';
 import { RedirectsService } from '../data/redirects.service';
+import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
 /** Where old addresses of the club lead now. */
 @Component({
   selector: 'app-redirect-map',
-  imports: [ionic, ModalHeadComponent, AdvanceSelectOptionComponent, TranslatePipe],
+  imports: [ionic, AdvanceSelectOptionComponent, KnownComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'website.redirects.title' | translate" />
     <ion-content>
@@ -47,36 +50,40 @@ import { createPage } from '../website.screens';
           </div>
         </section>
       }
-      @if (rows().length) {
-        <p class="soft columns">
-          <span>{{ 'website.redirects.old' | translate }}</span>
-          <span>{{ 'website.links.to' | translate }}</span>
-        </p>
-      }
-      <ul class="card list">
-        @for (row of rows(); track $index) {
-          <li>
-            <span class="old">{{ row.oldLink }}</span>
-            <ion-icon size="small" name="arrow-forward" />
-            <span class="new">{{ nameOf(row.newLink) }}</span>
-            @if (!edited()) {
-              <ion-button
-                fill="clear"
-                [attr.aria-label]="'website.editNamed' | translate: { name: row.oldLink }"
-                (click)="edit(row)"
-              >
-                <ion-icon slot="icon-only" name="create-outline" />
-              </ion-button>
-            }
-          </li>
-        } @empty {
-          <li>{{ 'website.redirects.none' | translate }}</li>
+      @if (isKnown() === true) {
+        @if (rows().length) {
+          <p class="soft columns">
+            <span>{{ 'website.redirects.old' | translate }}</span>
+            <span>{{ 'website.links.to' | translate }}</span>
+          </p>
         }
-      </ul>
-      @if (!edited()) {
-        <ion-button fill="outline" (click)="addLink()">
-          <ion-icon slot="start" name="add-outline" />{{ 'website.redirects.add' | translate }}
-        </ion-button>
+        <ul class="card list">
+          @for (row of rows(); track $index) {
+            <li>
+              <span class="old">{{ row.oldLink }}</span>
+              <ion-icon size="small" name="arrow-forward" />
+              <span class="new">{{ nameOf(row.newLink) }}</span>
+              @if (!edited()) {
+                <ion-button
+                  fill="clear"
+                  [attr.aria-label]="'website.editNamed' | translate: { name: row.oldLink }"
+                  (click)="edit(row)"
+                >
+                  <ion-icon slot="icon-only" name="create-outline" />
+                </ion-button>
+              }
+            </li>
+          } @empty {
+            <li>{{ 'website.redirects.none' | translate }}</li>
+          }
+        </ul>
+        @if (!edited()) {
+          <ion-button fill="outline" (click)="addLink()">
+            <ion-icon slot="start" name="add-outline" />{{ 'website.redirects.add' | translate }}
+          </ion-button>
+        }
+      } @else {
+        <app-known [of]="isKnown()" (again)="again()" />
       }
     </ion-content>
     <ion-footer>
@@ -113,6 +120,7 @@ import { createPage } from '../website.screens';
 export class RedirectMapComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly redirects = inject(RedirectsService);
+  private readonly settings = inject(SiteSettingsService);
   private readonly sitePages = inject(WebPagesService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -125,12 +133,26 @@ export class RedirectMapComponent extends ModalScreen<void> {
     ),
     ...(this.links() ?? []),
   ]);
+  /** Some stand with the pages, the others in the settings. */
+  protected readonly isKnown = computed((): Known<true> => {
+    const unknown = this.unknown();
+    if (!unknown.length) return true;
+    return unknown.some((part) => part.missing() === false) ? false : undefined;
+  });
+  private readonly unknown = computed(() => [
+    ...(this.pages() ? [] : [this.sitePages]),
+    ...(this.links() ? [] : [this.settings]),
+  ]);
   protected readonly edited = signal<RedirectLink | undefined>(undefined);
   protected readonly before = signal<RedirectLink | undefined>(undefined);
   protected readonly target = signal<LinkTarget>(nowhere);
 
   constructor() {
     super();
+  }
+
+  protected again(): void {
+    for (const part of this.unknown()) part.again();
   }
 
   protected nameOf(page: string): string {

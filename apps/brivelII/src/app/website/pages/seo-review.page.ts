@@ -1,6 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -15,10 +16,13 @@ import { createPage } from '../website.screens';
 /** How search engines see the pages of the site. */
 @Component({
   selector: 'app-seo-review',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'website.seo.title' | translate" />
     <ion-content>
+      @if (!pages()) {
+        <app-known [of]="sitePages.missing()" (again)="sitePages.again()" />
+      }
       @for (row of rows(); track row.pageObj.uuid) {
         <article class="card">
           <div class="head">
@@ -87,11 +91,11 @@ import { createPage } from '../website.screens';
 export class SeoReviewComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly menus = inject(WebMenuService);
-  private readonly sitePages = inject(WebPagesService);
+  protected readonly sitePages = inject(WebPagesService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly menu = toSignal(this.menus.getViewMenu());
-  private readonly pages = toSignal(this.sitePages.getViewAllPages());
+  protected readonly pages = toSignal(this.sitePages.getViewAllPages());
   protected readonly rows = computed(() =>
     reviewPages(this.pages() ?? [], this.menu()?.header.header || this.club().title, (title) =>
       this.menus.pageTitle(title),

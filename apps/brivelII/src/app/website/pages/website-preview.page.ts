@@ -4,6 +4,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -20,7 +21,7 @@ import { createPage, homeEditor, pageEditor, reelItem } from '../website.screens
 /** A page of the site as visitors will see it, before anybody publishes it. */
 @Component({
   selector: 'app-website-preview',
-  imports: [ionic, SitePreviewComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, NotLoadedComponent, SitePreviewComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './website-preview.page.html',
   styleUrl: './website-preview.page.css',
 })
@@ -28,7 +29,7 @@ export class WebsitePreviewPage {
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
   private readonly publishing = inject(PublishService);
-  private readonly sitePages = inject(WebPagesService);
+  protected readonly sitePages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
 
   /** Its address, of the page's own query. */
