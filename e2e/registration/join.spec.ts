@@ -58,7 +58,9 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await expect(page.getByText('The club has your request.')).toBeVisible();
 });
 
-test('who comes back to the first page of a club without a notice goes on again', async ({ page }) => {
+test('who comes back to the first page of a club without a notice goes on again with what was typed', async ({
+  page,
+}) => {
   await page.route('**/Club/RegistrationOptions.do*', (route) => route.fulfill({ json: [] }));
   await page.goto('/club/register/saltmarsh');
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
@@ -67,7 +69,15 @@ test('who comes back to the first page of a club without a notice goes on again'
   await expect(start).toBeVisible();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
-  await expect(start).toBeVisible();
+  await start.click();
+
+  // Phones drop the page while somebody looks for their code.
+  await page.getByLabel('First name').fill('Ana');
+  await page.reload();
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await start.click();
+  await expect(page.getByLabel('First name')).toHaveValue('Ana');
 });
 
 test.describe('as a member', () => {

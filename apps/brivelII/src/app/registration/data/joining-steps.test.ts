@@ -88,6 +88,31 @@ it('takes a family of four with one address between them, who go back and change
   expect([steps.mayRemove('guardians', 0), steps.mayRemove('guardians', 1)]).toEqual([false, true]);
 });
 
+it('finds what was typed after the page was dropped, and has the parent prove who they are again', async () => {
+  const before = begin().steps;
+  await type(before, { firstName: 'Ana', email, phone: '07700 900123' });
+  await type(before, { relationshipToPlayer: 'Mother' });
+  const form = before.shownForm() as PersonForm;
+  form.patchValue({ firstName: 'Leo', dob: child, registrationLabelIds: [7] });
+  form.markAsDirty();
+
+  const { steps, ask } = begin();
+  steps.resume(JSON.parse(JSON.stringify(before.draft())));
+  await steps.next();
+  expect(ask.prove).toHaveBeenCalledOnce();
+  await steps.next();
+  expect(steps.shownForm()?.value).toMatchObject({ firstName: 'Leo', registrationLabelIds: [7] });
+  await type(steps, { lastName: 'Ruiz' });
+  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
+
+  const again = begin({ labels: [seniors] }).steps;
+  again.resume(JSON.parse(JSON.stringify(steps.draft())));
+  await again.next();
+  await again.next();
+  expect([again.currentSlide(), ...names(again.players()), again.unplaced().length]).toEqual([3, 'Leo', 1]);
+  expect(reached(again.guardians())).toEqual([['Ana', email, '+447700900123']]);
+});
+
 it('leaves a mother the address by which her child began, and the account that belongs to it', async () => {
   const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers' };
   const { steps, ask } = begin({

@@ -35,6 +35,16 @@ export interface JoiningQuestions {
   refuseTwice(name: string): never;
 }
 
+/** What a family has typed, without what proves who they are. */
+export interface JoiningDraft {
+  isGuardian: boolean;
+  registrant: RegistrationPerson;
+  /** The first child, as long as they aren't among the players. */
+  second?: RegistrationPerson;
+  players: RegistrationPerson[];
+  guardians: RegistrationPerson[];
+}
+
 /** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
 export type Slide = 0 | 1 | 2 | 3;
 
@@ -133,6 +143,28 @@ export class JoiningSteps {
       this.openSecond('players', -1);
     }
     this.currentSlide.set(this.isGuardian() ? 2 : 1);
+  }
+
+  draft(): JoiningDraft {
+    const isBegun = this.isGuardian() && !this.players().length && this.dependantDetailsForm().dirty;
+    return {
+      isGuardian: this.isGuardian(),
+      registrant: this.person([this.profileForm(), this.myDetailsForm()]),
+      ...(isBegun && { second: this.person([this.dependantDetailsForm()]) }),
+      players: this.players(),
+      guardians: this.guardians(),
+    };
+  }
+
+  /** Who begins again finds all filled in, and goes through the steps to prove who they are. */
+  resume({ isGuardian, registrant, second, players, guardians }: JoiningDraft): void {
+    for (const form of [this.profileForm(), this.myDetailsForm()]) this.fill(form, registrant);
+    if (isGuardian !== this.isGuardian()) return;
+    this.players.set(players);
+    this.guardians.set(guardians);
+    if (!second) return;
+    this.fill(this.dependantDetailsForm(), second);
+    this.dependantDetailsForm().markAsDirty();
   }
 
   /** The family is known but for one of them. */

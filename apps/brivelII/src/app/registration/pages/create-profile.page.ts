@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
+import { Component, computed, inject, Injector, input, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import type { FormControl } from '@angular/forms';
 import { Router } from '@angular/router';
@@ -18,6 +18,7 @@ import { Task } from '@app/shared/task';
 import { countryOf } from '@common/countries';
 import { readGender } from '@common/members';
 import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
+import type { ViewWillEnter } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -28,6 +29,7 @@ import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService, type ParentMessage } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
+import { dropDraft, keepDraft, keptDraft } from '../data/joining-draft';
 import { JoiningSteps, type Kind } from '../data/joining-steps';
 import type { PersonForm } from '../data/person-form';
 import { ProvePersonService } from '../data/prove-person.service';
@@ -47,8 +49,9 @@ import { guardianQuestion, privacyInfo } from '../registration.screens';
   ],
   templateUrl: './create-profile.page.html',
   styleUrl: './create-profile.page.css',
+  host: { '(window:pagehide)': 'keep()', '(document:visibilitychange)': 'keep()' },
 })
-export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
+export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly after = inject(AfterRegistrationService);
@@ -111,7 +114,9 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
       .subscribe((message) => this.writeSample(message));
   }
 
-  async ngOnInit(): Promise<void> {
+  /** Who was led to the first page, as after a reload, comes back to this one as it was. */
+  async ionViewWillEnter(): Promise<void> {
+    if (this.joining()) return;
     const code = this.clubShortcode();
     const club = this.entrance.held(code);
     const regObj = this.clubRegService.getRegObj();
@@ -141,12 +146,22 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     );
     const known = this.signedIn();
     if (known) steps.prefill(known);
+    const draft = known || regObj.addRelative ? undefined : keptDraft(code);
+    if (draft) steps.resume(draft);
+    dropDraft();
     if (regObj.addRelative) steps.startFamily();
     this.joining.set(steps);
     this.voucher.set(club);
     if (steps.currentSlide() !== 2 || steps.adds()) return;
     this.shown();
     await steps.offerChild();
+  }
+
+  protected keep(): void {
+    const steps = this.joining();
+    if (steps && !steps.adds() && !this.saved && !this.account.getCurrentUser().userAccountId) {
+      keepDraft(this.clubShortcode(), steps.draft());
+    }
   }
 
   /** A member of another club has told all that before. */
@@ -322,6 +337,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     });
     if (!reply) return;
     this.saved = true;
+    dropDraft();
     await this.after.afterSaved(reply, club);
   }
 

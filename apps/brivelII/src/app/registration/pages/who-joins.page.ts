@@ -1,10 +1,11 @@
-import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { needHelp } from '@app/sign-up/sign-up.screens';
 import type { OpenClub } from '@common/wire/registration';
+import type { ViewWillEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
@@ -19,7 +20,7 @@ import { cutOffDates } from '../data/start-page';
   templateUrl: './who-joins.page.html',
   styleUrl: './who-joins.page.css',
 })
-export class Page1Page implements OnInit {
+export class Page1Page implements ViewWillEnter {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly dates = inject(DateTimeService);
   private readonly entrance = inject(ClubEntranceService);
@@ -42,7 +43,7 @@ export class Page1Page implements OnInit {
     );
   });
 
-  async ngOnInit(): Promise<void> {
+  async ionViewWillEnter(): Promise<void> {
     const code = this.clubShortcode();
     const club = this.entrance.held(code);
     if (club) this.voucher.set(club);

@@ -1,4 +1,5 @@
 import { ErrorHandler, inject, Injectable, Injector } from '@angular/core';
+import type { NavigationError } from '@angular/router';
 import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
 import { RequestError } from './request-error';
@@ -12,6 +13,13 @@ export function isMissingFile(error: unknown): error is TypeError {
     error instanceof TypeError &&
     /dynamically imported module|Importing a module script failed/.test(error.message)
   );
+}
+
+/** The page that somebody wanted to open when its file was missing, and where they were. */
+let wanted = { from: '', url: '' };
+
+export function keepWanted({ error, url }: NavigationError): void {
+  if (isMissingFile(error)) wanted = { from: location.href, url };
 }
 
 /** Takes the errors that nothing caught. */
@@ -38,7 +46,8 @@ export class AppErrorHandler extends ErrorHandler {
     const toasts = this.injector.get(LibToastService);
     if (await isUpdated(message).catch(() => false)) {
       const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
-      if (role === 'cancel') location.reload();
+      if (role === 'cancel' && wanted.from === location.href) location.assign(wanted.url);
+      else if (role === 'cancel') location.reload();
       this.telling = false;
     } else {
       setTimeout(() => (this.telling = false), TOLD);
