@@ -56,8 +56,8 @@ it('shows an answer at once, and takes it back when the server refuses', async (
   expect(own(id)).toEqual(['No', 'No']);
 });
 
-it('shows at once whom a coach picks without a network, and takes back who is refused', async () => {
-  const { device, service, next, shown } = await open('Oluwaseun Adébáyò-Fairweather');
+it('shows at once whom a manager picks without a network, and takes back who is refused', async () => {
+  const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);
   await service.getInviteData(id);
   const team = () => shown(id).eventUsersData!.data.filter(isSelected).length;
