@@ -47,6 +47,8 @@ export class StandardHeaderComponent {
   /** Where its list stands beside the page there is no way back to it. */
   readonly besideList = input(false, { transform: booleanAttribute });
   readonly showProfile = input(false);
+  /** Leads back within the page, before it is left. */
+  readonly stepBack = input<() => void>();
   /** Where "back" leads when no page was open before this one. */
   readonly defaultHref = input<string>();
 
@@ -61,6 +63,8 @@ export class StandardHeaderComponent {
 
   /** Back in the modal's own pages, else to the page before, else up to the tab that this page stands beside. */
   async universalBack(): Promise<void> {
+    const stepBack = this.stepBack();
+    if (stepBack) return stepBack();
     if (await this.stack?.canGoBack()) {
       await this.stack?.pop();
       return;

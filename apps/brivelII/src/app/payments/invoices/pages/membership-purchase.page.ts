@@ -160,9 +160,22 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     params: stable(() => (this.isAdminView() ? undefined : this.setMembershipFor())),
     loader: ({ params }) => this.payments.getProductsToDisplay(params, 'membershipOptions'),
   });
+  private readonly need = this.cps.personNeedingProduct.value;
+  /** From which of them the payments page lets this member choose. */
+  private readonly choices = computed(() => {
+    const need = this.need;
+    if (!need || this.isAdminView() || need.id !== this.setMembershipFor()?.userAccountId) return undefined;
+    return need.productsRequired;
+  });
   /** It has no address of its own. */
   private readonly openGroup = signal<ProductGroup | undefined>(undefined);
-  protected readonly group = computed(() => this.productGroup() ?? this.openGroup());
+  protected readonly group = computed(() => this.productGroup() ?? this.openGroup() ?? this.onlyGroup());
+  private readonly onlyGroup = computed(() => {
+    const [groups, choices] = [this.known()?.groups, this.choices()];
+    if (!groups || !choices) return undefined;
+    const { matchedGroups, newProductList } = removeMatchingProducts(groups, choices, { trim: true });
+    return matchedGroups.length === 1 && !newProductList.length ? matchedGroups[0] : undefined;
+  });
   private readonly offered = computed<Product[]>(() => {
     const { products = [] } = this.known() ?? {};
     const group = this.group();
@@ -172,6 +185,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
           product ?? products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
       );
     }
+    const choices = this.choices();
+    if (choices) return choices;
     const kind = this.onlyShowProductTypeId() ?? ProductType.Membership;
     const ofKind = products.filter((product) => isForSale(product) && product.stripeProductTypeId === kind);
     const member = this.setMembershipFor();
@@ -243,6 +258,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   constructor() {
     super();
+    // It was meant for this page, and for no later one.
+    this.cps.personNeedingProduct.next(undefined);
     effect(() => {
       if (this.memberId() && !this.isAdminView()) untracked(() => void this.checkRegistration());
     });
@@ -326,6 +343,11 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     }
     await this.go({ stripeProductId });
   }
+
+  /** Leads from a group that was opened here back to the others. */
+  protected readonly closeGroup = computed(() =>
+    this.openGroup() ? () => this.openGroup.set(undefined) : undefined,
+  );
 
   protected async showGroup(group: ProductGroup): Promise<void> {
     if (this.stack) await this.go({ productGroup: group });
