@@ -16,6 +16,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
   saveUpdateContactLabel: ({ contactLabelId, ...asked }, session) => {
     const { world, club, clubRecord, rights } = session;
     const known = isNone(contactLabelId) ? undefined : label(session, contactLabelId, 'see');
+    insist(!known || isLive(known), 'This team or group was deleted');
     const above = isNone(asked.parentContactLabelId)
       ? undefined
       : label(session, asked.parentContactLabelId, 'see');

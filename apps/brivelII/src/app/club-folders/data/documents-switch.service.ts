@@ -10,13 +10,12 @@ export class DocumentsSwitchService {
   private readonly loader = inject(LoaderService);
 
   /** False when they are still off, which the person was told. Fails with a `TimeOutError` when nobody knows. */
-  async switchOn({ club, clientSettings }: ClubRecord): Promise<boolean> {
-    const customise = { ...clientSettings?.customise, clubDocuments: true };
-    const saved = await this.loader.withLoader(
-      () => this.account.updateClubWS({ clientSettings: { ...clientSettings, customise } }, club),
-      5000,
-      { spinner: 'bubbles' },
-    );
-    return typeof saved === 'object';
+  async switchOn({ club }: ClubRecord): Promise<boolean> {
+    const change = ({ clientSettings }: ClubRecord) => {
+      const customise = { ...clientSettings?.customise, clubDocuments: true };
+      return { clientSettings: { ...clientSettings, customise } };
+    };
+    const work = () => this.account.changeClub(club, change);
+    return !!(await this.loader.withLoader(work, 5000, { spinner: 'bubbles' }));
   }
 }

@@ -1,31 +1,30 @@
 import { TestBed } from '@angular/core/testing';
 import { LoaderService } from '@app/platform/data/loader.service';
+import type { ClubChange } from '@app/session/data/club-records.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { DocumentsSwitchService } from './documents-switch.service';
 
 it('switches documents on beside what else the club chose, and knows when that failed', async () => {
-  const updateClubWS = vi.fn(async (): Promise<object | string> => ({}));
+  const chosen = { theme: 'dark', customise: { clubDocuments: false, logo: 'big' } };
+  let latest = { clientSettings: chosen } as unknown as ClubRecord;
+  let isRefused = false;
+  const changeClub = async (_: string, change: ClubChange) =>
+    !isRefused && (latest = { ...latest, ...change(latest) });
   TestBed.configureTestingModule({
     providers: [
-      { provide: UserAccountService, useValue: { updateClubWS } },
+      { provide: UserAccountService, useValue: { changeClub } },
       { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
     ],
   });
   const service = TestBed.inject(DocumentsSwitchService);
-  const clientSettings = { theme: 'dark', customise: { clubDocuments: false, logo: 'big' } };
-  const club = { club: 'hollowood', clientSettings } as unknown as ClubRecord;
+  const opened = { club: 'hollowood', clientSettings: {} } as ClubRecord;
 
-  expect(await service.switchOn(club)).toBe(true);
-  const on = { theme: 'dark', customise: { clubDocuments: true, logo: 'big' } };
-  expect(updateClubWS).toHaveBeenLastCalledWith({ clientSettings: on }, 'hollowood');
-  expect(clientSettings.customise.clubDocuments).toBe(false);
+  expect(await service.switchOn(opened)).toBe(true);
+  expect(latest.clientSettings).toEqual({ theme: 'dark', customise: { clubDocuments: true, logo: 'big' } });
+  expect(chosen.customise.clubDocuments).toBe(false);
 
-  expect(await service.switchOn({ club: 'hollowood' } as ClubRecord)).toBe(true);
-  const first = { clientSettings: { customise: { clubDocuments: true } } };
-  expect(updateClubWS).toHaveBeenLastCalledWith(first, 'hollowood');
-
-  updateClubWS.mockResolvedValue('Only administrators may');
-  expect(await service.switchOn(club)).toBe(false);
+  isRefused = true;
+  expect(await service.switchOn(opened)).toBe(false);
 });

@@ -55,17 +55,15 @@ export class ActivateReportsComponent extends ModalScreen<void> {
 
   /** Goes on only when the club's record came back: after a refusal the person was told why. */
   protected async activate(): Promise<void> {
-    const { club, sitesData } = this.currentClub();
-    const before = {
-      publishedEvents: false,
-      promotedContent: false,
-      ...(sitesData?.['sitesContent'] as object),
+    const { club } = this.currentClub();
+    const change = ({ sitesData }: ClubRecord) => {
+      const before = { publishedEvents: false, promotedContent: false, ...sitesData?.sitesContent };
+      return { sitesData: { ...sitesData, sitesContent: { ...before, teamNews: true } } };
     };
-    const changes = { sitesData: { ...sitesData, sitesContent: { ...before, teamNews: true } } };
     const saved = await this.loader
-      .withLoader(() => this.account.updateClubWS(changes, club), 5000, { spinner: 'bubbles' })
-      .catch(() => '');
-    if (typeof saved === 'string') return;
+      .withLoader(() => this.account.changeClub(club, change), 5000, { spinner: 'bubbles' })
+      .catch(() => false as const);
+    if (!saved) return;
     if (!this.navId() || !this.stack) return this.close();
     await this.stack.push(await teamChooser(), {
       userTeams: this.myTeams(),

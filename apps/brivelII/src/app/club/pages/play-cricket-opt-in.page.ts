@@ -47,12 +47,9 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
   }
 
   private async saveClub(yes: boolean): Promise<boolean> {
-    const { club, registrationSettings } = this.currentClub();
     const answer = { ecbOptIn: yes, ecbOptOut: !yes };
-    const saved = await this.account.updateClubWS(
-      { registrationSettings: { ...registrationSettings, ...answer } },
-      club,
-    );
-    return typeof saved !== 'string';
+    return !!(await this.account.changeClub(this.currentClub().club, ({ registrationSettings }) => ({
+      registrationSettings: { ...registrationSettings, ...answer },
+    })));
   }
 }

@@ -186,6 +186,12 @@ export abstract class AddressBook {
     return known ? [known] : this.fetch([userAccountId], fresh);
   }
 
+  /** The member as the server has them now, if there is one. Fails when nobody could say, so that none means none. */
+  async readContact(userAccountId: number): Promise<Contact | undefined> {
+    const [contact] = await this.ask([userAccountId], true);
+    return contact;
+  }
+
   /** Asks for fresh copies of members, one lot after another. */
   async getMissingContactList(userAccountIds: number[], start = 0): Promise<void> {
     const left = new Set(userAccountIds.slice(start));
@@ -310,14 +316,19 @@ export abstract class AddressBook {
   }
 
   /** Asks for members and merges them. Who does not come is left out. */
-  private async fetch(userAccountIds: number[], atOnce = false): Promise<Contact[]> {
+  private async ask(userAccountIds: number[], atOnce: boolean): Promise<Contact[]> {
     for (const id of userAccountIds) this.asked.set(id, Date.now());
     const { addressBookId } = this.currentClub;
+    const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
+    if (atOnce) this.quietly(this.takeAtOnce(contacts));
+    else this.pushContactsToMerge(contacts);
+    return contacts;
+  }
+
+  /** The same for who can do without an answer. */
+  private async fetch(userAccountIds: number[], atOnce = false): Promise<Contact[]> {
     try {
-      const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
-      if (atOnce) this.quietly(this.takeAtOnce(contacts));
-      else this.pushContactsToMerge(contacts);
-      return contacts;
+      return await this.ask(userAccountIds, atOnce);
     } catch (error) {
       const unknown = this.familyIds().filter((id) => !this.stored.get(id));
       if (isMissed(error) && unknown.some((id) => userAccountIds.includes(id)))

@@ -126,6 +126,14 @@ export abstract class ContactLabels {
     return this.allSeasonMatchingContactLabelsIds(label?.parentSectionContactLabelId);
   }
 
+  /**
+   * Brings what others changed meanwhile. Call it before saving a record within a label, such as its website data, which
+   * the server takes whole. False when that failed, which the person was told.
+   */
+  async refresh(): Promise<boolean> {
+    return (await told(this.toasts, this.fetch())) !== false;
+  }
+
   /** Saves the given fields. False when the server refused, which the person was told. */
   async updateContactLabel(fields: Partial<ContactLabel>): Promise<ContactLabel | false> {
     const answer = await told(this.toasts, this.wss.request('saveUpdateContactLabel', sendable(fields)));

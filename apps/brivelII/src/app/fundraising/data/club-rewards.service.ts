@@ -83,12 +83,10 @@ export class ClubRewardsService {
     club: string,
     change: (known: NonNullable<ClubRecord['partnerData']>) => ClubRecord['partnerData'],
   ): Promise<boolean> {
-    return this.loader.withLoader(async () => {
-      const latest = await this.account.getLatestDravoVoucher(club);
-      if (!latest) return false;
-      const { partnerData = {} } = latest;
-      const changes = { partnerData: { ...partnerData, ...change(partnerData) } };
-      return typeof (await this.account.updateClubWS(changes, club)) !== 'string';
-    });
+    const work = () =>
+      this.account.changeClub(club, ({ partnerData = {} }) => ({
+        partnerData: { ...partnerData, ...change(partnerData) },
+      }));
+    return this.loader.withLoader(async () => !!(await work()));
   }
 }

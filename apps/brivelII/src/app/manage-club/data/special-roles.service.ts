@@ -6,7 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import { setsUpClub } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { accessesOf, type RoleChoice, specialRoles } from './club-roles';
@@ -49,15 +49,28 @@ export class SpecialRolesService {
   }
 
   /** Takes the post and all that belongs to it. */
-  async clear(contact: Contact): Promise<Contact | undefined> {
-    const { userAccountId, voucherAdministrator } = contact;
-    const name = fullName(contact);
+  async clear(shown: Contact): Promise<Contact | undefined> {
+    const { userAccountId } = shown;
+    const name = fullName(shown);
     const question = this.language.text('clubTools.roles.clearQuestion', { name });
     const header = this.language.text('clubTools.roles.clear', { name });
     if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
-    if (voucherAdministrator && !(await this.change(userAccountId, 'remove'))) return undefined;
+    const contact = await this.latest(userAccountId);
+    if (!contact) return undefined;
+    if (contact.voucherAdministrator && !(await this.change(userAccountId, 'remove'))) return undefined;
     const nothing = { title: '', socialMedia: false, manages: false };
     return this.finishSave(contact, nothing, false);
+  }
+
+  /**
+   * With what another administrator gave or took meanwhile: else limits could go and leave somebody with all rights.
+   * Fails when nobody can say.
+   */
+  async latest(userAccountId: number): Promise<Contact | undefined> {
+    const contact = await this.loader.withLoader(() => this.book.readContact(userAccountId));
+    if (contact && !isDeletedMember(contact)) return contact;
+    await this.toasts.presentToast('clubTools.roles.gone');
+    return undefined;
   }
 
   private async makeAdmin(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {

@@ -84,13 +84,14 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   /** Others may have changed the rest meanwhile. */
   private async save(alertTicker: AlertTicker): Promise<boolean> {
     const { club } = this.club();
-    const latest = await this.account.getLatestDravoVoucher(club);
-    if (!latest) return false;
-    const partnerData = { ...latest.partnerData, alertTicker };
-    const answer = await this.account.updateClubWS({ partnerData }, club);
-    if (typeof answer === 'string') return false;
+    let wasOnWeb = false;
+    const saved = await this.account.changeClub(club, ({ partnerData }) => {
+      wasOnWeb = !!partnerData?.alertTicker?.onWeb;
+      return { partnerData: { ...partnerData, alertTicker } };
+    });
+    if (!saved) return false;
     this.edits.set({});
-    if (alertTicker.onWeb || latest.partnerData?.alertTicker?.onWeb) void this.showOnSite();
+    if (alertTicker.onWeb || wasOnWeb) void this.showOnSite();
     return true;
   }
 

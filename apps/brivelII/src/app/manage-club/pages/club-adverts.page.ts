@@ -191,14 +191,9 @@ export class ClubAdvertsPage {
   /** Others may have changed the club meanwhile. */
   private async save(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
     const { club } = this.currentClub();
-    const latest = await this.account.getLatestDravoVoucher(club);
-    if (!latest) return false;
-    const clubAdverts = change(latest.partnerData?.clubAdverts ?? []);
-    const answer = await this.account.updateClubWS(
-      { partnerData: { ...latest.partnerData, clubAdverts } },
-      club,
-    );
-    return typeof answer !== 'string';
+    return !!(await this.account.changeClub(club, ({ partnerData }) => ({
+      partnerData: { ...partnerData, clubAdverts: change(partnerData?.clubAdverts ?? []) },
+    })));
   }
 }
 

@@ -10,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -66,9 +67,7 @@ export class ClubOfficersPage {
     await this.modals.open(editClubRoles, { contact }, panel);
   }
 
-  protected async clear(contact: Contact): Promise<void> {
-    await this.roles.clear(contact);
-  }
+  protected readonly clear = new Task((contact: Contact) => this.roles.clear(contact));
 
   protected async addRole(): Promise<void> {
     // Officers too: in a young club one person has all the roles.

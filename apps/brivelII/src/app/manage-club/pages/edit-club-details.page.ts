@@ -183,11 +183,9 @@ export class EditClubDetailsPage {
 
   /** Others may have changed the club meanwhile. */
   private async send(): Promise<boolean> {
-    const latest = await this.account.getLatestDravoVoucher(this.clubCode);
-    if (!latest) return false;
-    const changes = changedProperties(latest, this.changeProps());
-    const answer = await this.account.updateClubWS(changes, this.clubCode);
-    return typeof answer !== 'string';
+    return !!(await this.account.changeClub(this.clubCode, (latest) =>
+      changedProperties(latest, this.changeProps()),
+    ));
   }
 
   async canDeactivate(): Promise<boolean> {

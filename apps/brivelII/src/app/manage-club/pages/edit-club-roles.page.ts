@@ -35,7 +35,10 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
     const { address, voucherAdministrator } = this.contact();
     return choiceOf(address?.clubAccesses ?? {}, !!voucherAdministrator);
   });
+  private readonly setsWebmaster = signal(false);
   protected readonly isWebmaster = linkedSignal(() => !!this.contact().address?.isWebmaster);
+  /** What was chosen here; the rest is as others leave it. */
+  private readonly changes = signal<Partial<ReturnType<typeof this.choice>>>({});
   protected readonly hasChanges = signal(false);
   protected readonly isNew = computed(() => {
     const { address, voucherAdministrator } = this.contact();
@@ -66,18 +69,25 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   }
 
   protected change(change: Partial<ReturnType<typeof this.choice>>): void {
-    this.choice.update((choice) => ({ ...choice, ...change }));
+    this.take(change);
     const { title, specialRole } = this.choice();
     if (!title && !this.doneRoleOnce && specialRole) {
       this.doneRoleOnce = true;
-      const name = this.language.text(`clubTools.roles.refs.${specialRole}.title`);
-      this.choice.update((choice) => ({ ...choice, title: name }));
+      this.take({ title: this.language.text(`clubTools.roles.refs.${specialRole}.title`) });
     }
     this.hasChanges.set(true);
   }
 
+  private take(change: Partial<ReturnType<typeof this.choice>>): void {
+    this.choice.update((choice) => ({ ...choice, ...change }));
+    this.changes.update((changes) => ({ ...changes, ...change }));
+  }
+
   protected toggle(extra: 'webmaster' | 'socialMedia', isOn: boolean): void {
-    if (extra === 'webmaster') this.isWebmaster.set(isOn);
+    if (extra === 'webmaster') {
+      this.isWebmaster.set(isOn);
+      this.setsWebmaster.set(true);
+    }
     this.change(extra === 'socialMedia' ? { socialMedia: isOn } : {});
   }
 
@@ -86,8 +96,13 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   }
 
   protected readonly saveChanges = new Task(async () => {
-    const choice = { ...this.choice(), manages: this.rights().isTeamManager };
-    const saved = await this.roles.saveChanges(this.contact(), choice, this.isWebmaster());
+    const contact = await this.roles.latest(this.contact().userAccountId);
+    if (!contact) return;
+    const { address, voucherAdministrator } = contact;
+    const before = choiceOf(address?.clubAccesses ?? {}, !!voucherAdministrator);
+    const choice = { ...before, ...this.changes(), manages: this.rights().isTeamManager };
+    const isWebmaster = this.setsWebmaster() ? this.isWebmaster() : !!address?.isWebmaster;
+    const saved = await this.roles.saveChanges(contact, choice, isWebmaster);
     if (saved) await this.close(saved);
   });
 }

@@ -220,13 +220,26 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     if (this.isWriting()) this.handleMessage(true);
     const name = this.viewContactLabel()?.name?.trim();
     if (!name) return;
-    const fields = this.id() < 0 ? this.viewContactLabel() : { contactLabelId: this.id(), ...this.edits() };
-    const saved = await this.labels.updateContactLabel({ ...fields, name });
-    if (!saved) return;
+    const fields = this.id() < 0 ? { ...this.viewContactLabel(), name } : await this.changedFields();
+    if (!fields || !(await this.labels.updateContactLabel(fields))) return;
     this.edits.set({});
     await this.toasts.presentToast('clubTools.team.saved');
     await this.leave();
   });
+
+  /** Others may have changed the rest meanwhile, or deleted the team, which the page then says. */
+  private async changedFields(): Promise<Partial<ContactLabel> | undefined> {
+    if (!(await this.labels.refresh()) || this.isGone()) return undefined;
+    const { name, sitesData, ...edits } = this.edits();
+    const { excludeFromClubFixtures } = sitesData ?? {};
+    const latest = this.rows()?.find(({ label }) => label.contactLabelId === this.id())?.label;
+    return {
+      contactLabelId: this.id(),
+      ...edits,
+      ...(name !== undefined && { name: name.trim() }),
+      ...(sitesData && { sitesData: { ...latest?.sitesData, excludeFromClubFixtures } }),
+    };
+  }
 
   protected readonly deleteTeam = new Task(async () => {
     const label = this.viewContactLabel();

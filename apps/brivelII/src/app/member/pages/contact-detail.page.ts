@@ -23,7 +23,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
@@ -87,6 +89,7 @@ const openedFor: Partial<Record<AdminSource, Section>> = {
     MemberSupportComponent,
     NgComponentOutlet,
     NgTemplateOutlet,
+    NotLoadedComponent,
     RelativesListComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -138,7 +141,8 @@ export class ContactDetailPage extends ModalScreen<void> {
   /** An address can name any of a page's inputs. */
   private readonly openedFrom = computed(() => (this.isPage ? undefined : this.adminSource()));
 
-  protected readonly loaded = signal(false);
+  /** False when nobody could say who it is. */
+  protected readonly loaded = signal<boolean | undefined>(undefined);
   protected readonly newImage = signal(false);
   protected readonly pageSegment = linkedSignal<PageSegment>(() =>
     this.openedFrom() === 'allocate' ? 'allocate' : 'profile',
@@ -301,13 +305,17 @@ export class ContactDetailPage extends ModalScreen<void> {
     });
   }
 
-  private async load(id: number): Promise<void> {
-    this.loaded.set(false);
-    const [member] = await this.book.getMissingContact(id);
+  protected async load(id = this.view.contactId()): Promise<void> {
+    this.loaded.set(undefined);
+    const asked = this.book.getContactSync(id, true) ?? this.book.readContact(id);
+    const member = await Promise.resolve(asked).catch((error) => {
+      if (!(error instanceof RequestError)) throw error;
+      return false as const;
+    });
     if (this.view.contactId() !== id) return;
     // The address book takes them in a moment later.
     if (member) this.view.given.set(member);
-    this.loaded.set(true);
+    this.loaded.set(member !== false);
     void this.book.updateUserActivity([id]);
   }
 

@@ -144,7 +144,7 @@ export class EditContactComponent extends FormScreen<void> {
 
   /** The whole profile is sent: what wasn't touched here may have been changed by somebody else since it was opened. */
   private async latest(opened: Contact): Promise<Contact> {
-    const [contact] = await this.book.getMissingContact(opened.userAccountId, true);
+    const contact = await this.book.readContact(opened.userAccountId);
     if (!contact) return opened;
     const values = this.valuesOf(contact);
     for (const [name, control] of Object.entries(this.theForm.controls)) {

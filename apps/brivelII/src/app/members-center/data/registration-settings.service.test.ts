@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import type { ClubChange } from '@app/session/data/club-records.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
 import { expect, it, vi } from 'vitest';
@@ -7,12 +8,13 @@ import { RegistrationSettingsService } from './registration-settings.service';
 it('keeps a change that is made while another is saved, and takes back what was refused', async () => {
   let record = { club: 'tern', registrationSettings: { juniorCutOffDate: 5 } } as unknown as ClubRecord;
   let isRefused = false;
+  const save = vi.fn();
   const account = {
-    getLatestDravoVoucher: vi.fn(async () => record),
-    updateClubWS: vi.fn(async (changes: Partial<ClubRecord>) => {
-      if (isRefused) return 'Not today';
-      return (record = { ...record, ...changes });
-    }),
+    changeClub: async (_: string, change: ClubChange) => {
+      const changes = change(record);
+      if (changes) save(changes);
+      return !isRefused && (record = { ...record, ...changes });
+    },
   };
   TestBed.configureTestingModule({ providers: [{ provide: UserAccountService, useValue: account }] });
   const settings = TestBed.inject(RegistrationSettingsService);
@@ -25,7 +27,7 @@ it('keeps a change that is made while another is saved, and takes back what was 
   });
 
   await settings.save('tern', 'waitingRoom', false);
-  expect(account.updateClubWS).toHaveBeenCalledTimes(2);
+  expect(save).toHaveBeenCalledTimes(2);
 
   isRefused = true;
   await settings.save('tern', 'waitingRoom', true);

@@ -22,7 +22,6 @@ export class RegistrationSettingsService {
 
   /** Shown before the server has them. */
   private readonly pending = signal<Partial<Settings>>({});
-  private last: Promise<unknown> = Promise.resolve();
 
   settingsOf({ registrationSettings }: ClubRecord): Settings {
     const known = Object.entries(registrationSettings ?? {}).filter(
@@ -31,13 +30,10 @@ export class RegistrationSettingsService {
     return { ...defaults, ...Object.fromEntries(known), ...this.pending() };
   }
 
-  /** One after another: all settings are sent each time, so each change needs the one before. */
   save(club: string, name: SettingName, value: unknown, told?: Told): Promise<boolean> {
     const shown = { ...this.pending(), [name]: value };
     this.pending.set(shown);
-    const saved = this.last.then(() => this.send(club, name, value, told));
-    this.last = saved.catch(() => undefined);
-    return saved.finally(() => {
+    return this.send(club, name, value, told).finally(() => {
       // A newer change of the same setting is still on its way.
       if (this.pending()[name] !== value) return;
       const others = { ...this.pending() };
@@ -47,11 +43,10 @@ export class RegistrationSettingsService {
   }
 
   private async send(club: string, name: SettingName, value: unknown, told?: Told): Promise<boolean> {
-    const latest = await this.account.getLatestDravoVoucher(club);
-    if (!latest) return false;
-    const before = latest.registrationSettings;
-    if (before?.[name] === value) return true;
-    const registrationSettings = { ...before, [name]: value } as RegistrationSettings;
-    return typeof (await this.account.updateClubWS({ registrationSettings }, club, told)) !== 'string';
+    const change = ({ registrationSettings: before }: ClubRecord) =>
+      before?.[name] === value
+        ? undefined
+        : { registrationSettings: { ...before, [name]: value } as RegistrationSettings };
+    return !!(await this.account.changeClub(club, change, told));
   }
 }

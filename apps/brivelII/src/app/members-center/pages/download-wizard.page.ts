@@ -235,17 +235,16 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
     if (!title) return;
     const { club } = this.club();
-    const { clientSettings = {} } = (await this.session.getLatestDravoVoucher(club)) || this.club();
-    const known = (clientSettings['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
-    const reportTemplates = [
-      ...known.filter((template) => template.title !== title),
-      { title, orderedFields: this.ordered() },
-    ];
-    const saved = await this.session.updateClubWS(
-      { clientSettings: { ...clientSettings, reportTemplates } },
-      club,
-    );
-    await this.toasts.presentToast(typeof saved === 'string' ? saved : 'downloadWizard.saved');
+    const saved = await this.session.changeClub(club, ({ clientSettings = {} }) => {
+      const known = (clientSettings['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
+      const reportTemplates = [
+        ...known.filter((template) => template.title !== title),
+        { title, orderedFields: this.ordered() },
+      ];
+      return { clientSettings: { ...clientSettings, reportTemplates } };
+    });
+    // Why not, the person was told.
+    if (saved) await this.toasts.presentToast('downloadWizard.saved');
   });
 
   /** For whom a question is. */

@@ -240,9 +240,11 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   }
 
   protected readonly saveWelcome = new Task(async () => {
+    const written = this.written();
+    if (!(await this.labels.refresh())) return;
     const label = this.selectedContactLabel();
     if (!label) return;
-    const registrationSettings = { ...label.registrationSettings, ...this.written() };
+    const registrationSettings = { ...label.registrationSettings, ...written };
     const { contactLabelId } = label;
     this.touched.set(false);
     if (!(await this.labels.updateContactLabel({ contactLabelId, registrationSettings })))

@@ -447,7 +447,14 @@ export abstract class NewsfeedSync {
       return instagram.replace(/^@/, '');
     }
     const name = instagramName(instagram);
-    void this.user.updateClubWS({ socialHandles: { ...socialHandles, instagram: name } }, club);
+    void this.user.changeClub(
+      club,
+      (latest) =>
+        latest.socialHandles?.instagram === instagram
+          ? { socialHandles: { ...latest.socialHandles, instagram: name } }
+          : undefined,
+      'nowhere',
+    );
     return name.replace(/^@/, '');
   }
 

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import type { ClubRecord, RegistrationSettings } from '@common/wire/session';
 import { expect, it, vi } from 'vitest';
 import { enterClub } from '../testing';
 import { ClubRecordsService } from './club-records.service';
@@ -64,4 +65,29 @@ it('tells a person why the server says no', async () => {
   expect(await answers).toEqual(['Only administrators may', false, false]);
   expect(toasts).toEqual(['Only administrators may', 'Only administrators may']);
   expect(tell).toHaveBeenCalledTimes(1);
+});
+
+it('changes one setting among those that others changed meanwhile, one change after another', async () => {
+  const { records, server } = await setUp();
+  let settings: object = { waitingRoom: true, postcodeRequired: true };
+  server.answer = ({ club, ...asked }: Asked) => {
+    const sent = asked['dravoVoucher'] as Partial<ClubRecord> | undefined;
+    settings = sent?.registrationSettings ?? settings;
+    return { responseData: { dravoVoucher: { club, registrationSettings: settings } } };
+  };
+  const set = (setting: object) =>
+    records.changeClub('saltmarsh', ({ registrationSettings }) => ({
+      registrationSettings: { ...registrationSettings, ...setting } as RegistrationSettings,
+    }));
+  const changes = Promise.all([set({ waitingRoom: false }), set({ newMembersInactive: true })]);
+  await wait(10);
+  expect(await changes).not.toContain(false);
+  expect(settings).toEqual({ waitingRoom: false, postcodeRequired: true, newMembersInactive: true });
+
+  // Another administrator, on their own device.
+  settings = { ...settings, postcodeRequired: false };
+  const later = set({ waitingRoom: true });
+  await wait(10);
+  await later;
+  expect(settings).toEqual({ waitingRoom: true, postcodeRequired: false, newMembersInactive: true });
 });

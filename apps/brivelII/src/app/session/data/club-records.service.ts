@@ -16,6 +16,8 @@ const fresh = 2000;
 /** Where a person reads how it went; `nowhere` is for what they didn't ask for. */
 export type Told = 'above' | 'below' | 'nowhere';
 
+export type ClubChange = (latest: ClubRecord) => Partial<ClubRecord> | undefined;
+
 /** Fetches and saves the records of clubs, and what members agree to. Reach it through `UserAccountService`. */
 @Injectable({ providedIn: 'root' })
 export class ClubRecordsService {
@@ -25,6 +27,7 @@ export class ClubRecordsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toast = inject(ToastService);
 
+  private lastChange: Promise<unknown> = Promise.resolve();
   private readonly latest = new Map<string, { since: number; record: Promise<ClubRecord | false> }>();
 
   getLatestDravoVoucher(club: string): Promise<ClubRecord | false> {
@@ -33,6 +36,23 @@ export class ClubRecordsService {
     const record = this.fetch(club);
     this.latest.set(club, { since: Date.now(), record });
     return record;
+  }
+
+  /**
+   * Changes a part of a nested record, such as one of the registration settings. The server takes such a record whole, so
+   * `change` gets the club as it is now, with what others changed meanwhile, and says what to save, or nothing. Answers
+   * with the club afterwards; false when it couldn't be read or saved.
+   */
+  changeClub(club: string, change: ClubChange, told: Told = 'above'): Promise<ClubRecord | false> {
+    const done = this.lastChange.then(async () => {
+      const latest = await this.fetch(club, told === 'nowhere');
+      const changes = latest && change(latest);
+      if (!latest || !changes) return latest;
+      const saved = await this.updateClubWS(changes, club, told);
+      return typeof saved !== 'string' && saved;
+    });
+    this.lastChange = done.catch(() => undefined);
+    return done;
   }
 
   async updateClubWS(
@@ -90,13 +110,13 @@ export class ClubRecordsService {
     return answer && answer.consent;
   }
 
-  private async fetch(club: string): Promise<ClubRecord | false> {
+  private async fetch(club: string, isQuiet = false): Promise<ClubRecord | false> {
     try {
       const { dravoVoucher } = await this.socket.request('getDravoVoucher', { club }, { club });
       return this.updateClub(dravoVoucher, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher');
+      if (!isQuiet) void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher');
       return false;
     }
   }

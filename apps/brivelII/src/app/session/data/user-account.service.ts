@@ -34,7 +34,7 @@ import {
   timer,
 } from 'rxjs';
 import { renewClubRecord } from './club-record';
-import { ClubRecordsService, type Told } from './club-records.service';
+import { type ClubChange, ClubRecordsService, type Told } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
 import { memberHere } from './member-here';
 import { OfflineCheckService } from './offline-check.service';
@@ -329,6 +329,11 @@ export class UserAccountService {
    */
   updateClubWS(changes: Partial<ClubRecord>, club: string, told?: Told): Promise<ClubRecord | string> {
     return this.records.updateClubWS(changes, club, told);
+  }
+
+  /** For a part of a nested record: `change` gets the club as the server has it now. False when it wasn't saved. */
+  changeClub(club: string, change: ClubChange, told?: Told): Promise<ClubRecord | false> {
+    return this.records.changeClub(club, change, told);
   }
 
   updateClub(record: ClubRecord, club: string): void {

@@ -335,10 +335,11 @@ export class PublishService {
     const redirected = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
     // Somebody may have changed the team's page while others were built.
+    const isLatest = !!task.contactLabel && (await this.labels.refresh());
     const labels = await firstKnown(this.labels.currentContactLabels);
     const id = task.contactLabel?.contactLabelId;
     const contactLabel = labels.find((label) => label.contactLabelId === id);
-    if (contactLabel?.sitesData) {
+    if (isLatest && contactLabel?.sitesData) {
       const { contactLabelId, sitesData } = contactLabel;
       const now = Date.now();
       const editedTimestamp = sitesData.editedTimestamp || now - 1000;

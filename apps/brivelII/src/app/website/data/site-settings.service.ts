@@ -165,12 +165,16 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   ): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     return this.records.run(async () => {
-      const latest = await this.account.getLatestDravoVoucher(club);
-      if (!latest || latest.club !== club || !this.isCurrent({ club })) return false;
-      const changes = change(latest.sitesData ?? {});
-      if (!changes) return true;
-      const sitesData = { sitesContent: {}, ...latest.sitesData, ...changes };
-      return typeof (await this.account.updateClubWS({ sitesData }, club, told)) !== 'string';
+      if (!this.isCurrent({ club })) return false;
+      const saved = await this.account.changeClub(
+        club,
+        ({ sitesData: before }) => {
+          const changes = change(before ?? {});
+          return changes && { sitesData: { sitesContent: {}, ...before, ...changes } };
+        },
+        told,
+      );
+      return !!saved;
     });
   }
 }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
@@ -123,8 +124,14 @@ export class WebPagesService extends WebPages {
   }
 
   private async hasLeft(userAccountId: number): Promise<boolean> {
+    if (this.book.getContactSync(userAccountId, true)) return false;
     const isComplete = await firstValueFrom(this.book.full2022AddressBookReady);
-    return isComplete && !(await this.book.getMissingContact(userAccountId)).length;
+    try {
+      return isComplete && !(await this.book.readContact(userAccountId));
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
   }
 
   /** Who holds the text of a page, and since when, in a sentence. */

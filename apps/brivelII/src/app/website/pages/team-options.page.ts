@@ -287,6 +287,7 @@ export class TeamOptionsPage {
 
   /** What was changed while the answer was on its way waits for the next time, as does what was refused. */
   protected readonly save = new Task(async () => {
+    if (!(await this.labels.refresh())) return;
     const [label, site, squad, marks] = [this.label(), this.site(), this.teamData(), this.marks()];
     if (!label || !site) return;
     const now = Date.now();

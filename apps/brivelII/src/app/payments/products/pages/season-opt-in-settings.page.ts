@@ -83,13 +83,14 @@ export class SeasonOptInSettingsComponent extends ModalScreen<boolean> {
 
   /** The service reads back what the server has, so this closes also after a failure, which the person was told of. */
   protected readonly save = new Task(async () => {
-    const { club, registrationSettings } = this.currentClub();
+    const { club } = this.currentClub();
     const juniorCutOffDate = this.ageGroupDate() ? this.juniorCutOff() : 0;
-    const update = {
-      registrationSettings: { ...registrationSettings, juniorCutOffDate },
-      requireOptInSeasonId: this.requireOptInSeasonId(),
-    } as Partial<ClubRecord>;
-    await this.loader.withLoader(() => this.account.updateClubWS(update, club));
+    const change = ({ registrationSettings }: ClubRecord) =>
+      ({
+        registrationSettings: { ...registrationSettings, juniorCutOffDate },
+        requireOptInSeasonId: this.requireOptInSeasonId(),
+      }) as Partial<ClubRecord>;
+    await this.loader.withLoader(() => this.account.changeClub(club, change));
     await this.close(true);
   });
 
