@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { isSelected } from '@common/events';
+import { isDrafted, isSelected } from '@common/events';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { type BehaviorSubject, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -8,6 +8,7 @@ import { calendarOf, type KeptEvent } from '../../../../../server/src/events/sta
 import { signIn } from '../../../../../server/src/testing/device';
 import { CompetitionsService } from './competitions.service';
 import { EventFixtureService } from './event-fixture.service';
+import { isDraft, TeamsheetService } from './teamsheet.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -74,6 +75,26 @@ it('shows at once whom a manager picks without a network, and takes back who is 
   await vi.advanceTimersByTimeAsync(5000);
   expect((await Promise.all(picks)).map(Boolean)).toEqual([false, true]);
   expect(team()).toBe(before + 1);
+});
+
+it('sets nobody live whom another manager has taken out of the draft meanwhile', async () => {
+  const { device, service, next, shown } = await open('Maëlle Kowalczyk');
+  const id = next(/./);
+  await service.getInviteData(id);
+  const free = shown(id).eventUsersData!.data.filter((user) => !isSelected(user) && !isDrafted(user));
+  const [stays, leaves] = free.map(({ userAccountId }) => userAccountId) as [number, number];
+  await Promise.all([stays, leaves].map((who) => service.draftForEvent(id, who, false, false, 'Wing')));
+  const team = shown(id).eventUsersData!.data.filter(isDraft);
+  expect(team.map(({ userAccountId }) => userAccountId)).toEqual(expect.arrayContaining([stays, leaves]));
+
+  await vi.advanceTimersByTimeAsync(5000);
+  const calendar = calendarOf(device.world, 'saltmarsh');
+  const places = calendar.placesOf(calendar.events.get(id)!);
+  places.set(stays, { ...places.get(stays)!, position: 'Keeper' });
+  places.set(leaves, { ...places.get(leaves)!, draftSelection: -1 });
+  expect(await TestBed.inject(TeamsheetService).setTeamsheetList(false, team, shown(id))).toBe(true);
+  expect([stays, leaves].map((who) => isSelected(places.get(who)))).toEqual([true, false]);
+  expect(places.get(stays)?.position).toBe('Keeper');
 });
 
 it('shows answers that a closed app left waiting, and asks what became of them', async () => {

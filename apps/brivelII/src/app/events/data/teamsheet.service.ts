@@ -41,7 +41,13 @@ export class TeamsheetService {
   }
 
   /** Says in the end how many play, and who couldn't be set live. False when that was nobody. */
-  async setTeamsheetList(notify: boolean, team: readonly EventUser[], event: EventFixture): Promise<boolean> {
+  async setTeamsheetList(
+    notify: boolean,
+    asked: readonly EventUser[],
+    event: EventFixture,
+  ): Promise<boolean> {
+    const team = await this.stillIn(asked, event);
+    if (!team.length) return false;
     const drafts = team.filter(isDraft);
     const answers = await Promise.all(
       drafts.map(({ userAccountId, position }) =>
@@ -67,6 +73,19 @@ export class TeamsheetService {
     // Those who are in the team have been told of it.
     if (event.publishOptions?.draftEvent) await this.makeDraft(event, false);
     return true;
+  }
+
+  /** Another manager may have taken somebody out, or given them another position, since the person was asked. */
+  private async stillIn(team: readonly EventUser[], { eventFixtureId }: EventFixture): Promise<EventUser[]> {
+    await this.events.invitedTo(eventFixtureId);
+    // With what this device has yet to send.
+    const places = this.events.find(eventFixtureId)?.eventUsersData?.data;
+    if (!places) return [...team];
+    const now = new Map(places.map((place) => [place.userAccountId, place]));
+    return team.flatMap((before) => {
+      const place = now.get(before.userAccountId);
+      return isDrafted(place) || isSelected(place) ? { ...before, ...place } : [];
+    });
   }
 
   /** Hides the event from those who are invited, or shows it to them. */
