@@ -19,6 +19,10 @@ test('a mailed link opens the member’s form, more than once, and leaves no tra
   await open();
   await open();
   expect(page.url()).not.toContain(reversed(hash));
+  // Phones drop the page while somebody looks up a number.
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Emergency contact number' })).toBeVisible(late);
+  expect(page.url()).not.toContain(reversed(hash));
 });
 
 test('who logs out leaves nothing with which one gets in again', async ({ page, server }) => {

@@ -5,6 +5,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { forgetRegistrationLink } from '@app/session/data/registration-link';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ionic } from '@app/shared/ionic';
@@ -13,7 +14,7 @@ import { filterQuestions } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import type { ViewWillEnter } from '@ionic/angular';
+import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
@@ -81,7 +82,7 @@ interface Questionnaire {
     }
   `,
 })
-export class RegQuestionnairePage implements ViewWillEnter, AsksBeforeLeaving {
+export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksBeforeLeaving {
   private readonly account = inject(UserAccountService);
   private readonly after = inject(AfterRegistrationService);
   private readonly alerts = inject(AlertsService);
@@ -198,6 +199,10 @@ export class RegQuestionnairePage implements ViewWillEnter, AsksBeforeLeaving {
     void this.toasts.presentToast(this.language.text('regForms.nowFor', { name: next.name }));
     this.questionnaire.set(undefined);
     await this.show(club, variablesFor(next));
+  }
+
+  ionViewWillLeave(): void {
+    forgetRegistrationLink();
   }
 
   /** Into the club, or to where the person was before. */
