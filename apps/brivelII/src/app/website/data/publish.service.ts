@@ -23,6 +23,7 @@ import {
   type Observable,
   shareReplay,
   timeout,
+  TimeoutError,
 } from 'rxjs';
 import { publishOptions, publishTasks } from '../website.screens';
 import {
@@ -142,6 +143,10 @@ export class PublishService {
   /** All of the site, or with `editedOnly` what was changed. `fast` leaves out what all pages share. */
   async publishAll(editedOnly = false, fast = false, page?: SitePage, isBackground = false): Promise<void> {
     if (page) return void (await this.publisher([pageTask(page)], isBackground));
+    await this.orTold(() => this.publishMany(editedOnly, fast, isBackground));
+  }
+
+  private async publishMany(editedOnly: boolean, fast: boolean, isBackground: boolean): Promise<void> {
     const due = await this.known(this.getPublishStatus());
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.currentContactLabels);
@@ -155,10 +160,14 @@ export class PublishService {
     const isOtherLook = lookEditedTimestamp > lastPublishedTimestamp;
     const chosen = editedOnly && !isOtherLook ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
-    const built = await this.allStored(chosen.pages.filter((page) => page.url.trim() && isPublicPage(page)));
+    const wanted = chosen.pages.filter((page) => page.url.trim() && isPublicPage(page));
+    const built = await this.allStored(wanted);
+    const kept = new Set(built.map(({ uuid }) => uuid));
+    const notStored = wanted.filter(({ uuid }) => !kept.has(uuid));
     const tasks = [
       ...(isShared ? [sharedParts()] : []),
       ...built.map(pageTask),
+      ...notStored.map((page) => ({ ...pageTask(page), status: false, reason: 'website.notSaved' })),
       ...chosen.teams.map(teamTask),
     ];
     const lists = editedOnly
@@ -181,11 +190,13 @@ export class PublishService {
     isQuiet = false,
     withMenu = false,
   ): Promise<void> {
-    const pages = await this.known(this.pages.getViewAllPages());
-    const labels = await firstKnown(this.labels.allContactLabels);
-    const tasks = relatedTasks(page, pages, labels, withoutItself);
-    const before = withMenu ? [sharedParts()] : await this.beginning(pages);
-    await this.publisher([...before, ...tasks], false, isQuiet);
+    await this.orTold(async () => {
+      const pages = await this.known(this.pages.getViewAllPages());
+      const labels = await firstKnown(this.labels.allContactLabels);
+      const tasks = relatedTasks(page, pages, labels, withoutItself);
+      const before = withMenu ? [sharedParts()] : await this.beginning(pages);
+      await this.publisher([...before, ...tasks], false, isQuiet);
+    });
   }
 
   /** Whether the club's website comes online with the next page that is published. */
@@ -219,8 +230,10 @@ export class PublishService {
 
   /** All pages of a team. */
   async publishTeam(contactLabel: ContactLabel, taskTitle: string): Promise<void> {
-    const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
-    await this.publisher([...first, { ...teamTask(contactLabel), taskTitle }, routesFile()]);
+    await this.orTold(async () => {
+      const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
+      await this.publisher([...first, { ...teamTask(contactLabel), taskTitle }, routesFile()]);
+    });
   }
 
   async publishUnqiuePage(url: string, page?: SitePage): Promise<void> {
@@ -251,9 +264,11 @@ export class PublishService {
     try {
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
+        // It isn't there to be built.
+        if (task.status === false) continue;
         const reason = await this.tryTask(task, isBackground);
         const status = !reason;
-        const built = status ? await this.publishedPage(task) : [];
+        const built = status ? await this.publishedPage(task).catch(() => []) : [];
         // At once: who edits it from now on has something to publish again.
         if (built.length) await this.pages.setPagesPublished(built).catch(() => undefined);
         list.next(list.value.map((other, at) => (at === place ? { ...other, status, reason } : other)));
@@ -334,6 +349,8 @@ export class PublishService {
     const reason = await this.readers.build(task.pages, isBackground);
     const redirected = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
+    // It waits to be published again.
+    if (!redirected) return notWritten;
     // Somebody may have changed the team's page while others were built.
     const isLatest = !!task.contactLabel && (await this.labels.refresh());
     const labels = await firstKnown(this.labels.currentContactLabels);
@@ -349,7 +366,7 @@ export class PublishService {
       });
     }
     if (task.genericPartials) await Promise.all([this.sponsors.setPublished(), this.menu.setPublished()]);
-    return redirected ? '' : notWritten;
+    return '';
   }
 
   /** The id of the page that a finished task has built. */
@@ -359,6 +376,16 @@ export class PublishService {
     const index = page || isPart ? [] : await this.known(this.pages.getViewAllPages());
     const id = (page ?? index.find(({ url }) => url === path))?.sitesPageId ?? -1;
     return id > 0 ? [id] : [];
+  }
+
+  /** Says that nothing was published, as what it needs didn't come. */
+  private async orTold(publish: () => Promise<void>): Promise<void> {
+    try {
+      await publish();
+    } catch (error) {
+      if (!(error instanceof TimeoutError)) throw error;
+      await this.toasts.presentToast('website.publish.notRead');
+    }
   }
 
   /** Fails when it doesn't come: nothing is published from half of the data. */

@@ -8,7 +8,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { SiteMenu, SitePage } from '@common/wire/website';
-import { BehaviorSubject, of } from 'rxjs';
+import { BehaviorSubject, type Observable, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { PublishService } from './publish.service';
 import { RedirectsService } from './redirects.service';
@@ -19,34 +19,57 @@ import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
 import { WebPagesService } from './web-pages.service';
 
-it('waits for the menu before the first article of a site goes online, and brings its pages along', async () => {
-  const page = (url: string, template: string) => ({ uuid: url, url, template, data: {} }) as SitePage;
-  const article = page('news/mud', 'News article');
-  const pages = [page('/', 'home'), page('history', 'Information'), article];
-  const menu = new BehaviorSubject<SiteMenu | undefined>(undefined);
+const page = (url: string, template: string) => ({ uuid: url, url, template, data: {} }) as SitePage;
+
+function publishing(
+  pages: SitePage[],
+  menu: Observable<SiteMenu | undefined>,
+  stored = async (one: SitePage): Promise<SitePage | false> => one,
+) {
   const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
   TestBed.configureTestingModule({
     providers: [
       ...[ClubService, GeneralUtilsService, ModalService, NetworkService, PlatformService].map((one) =>
         provide(one),
       ),
-      ...[RedirectsService, RoPublishService, SiteFilesService, SiteWriter, SponsorsService].map((one) =>
-        provide(one),
-      ),
+      ...[RedirectsService, RoPublishService, SiteFilesService, SiteWriter].map((one) => provide(one)),
+      provide(SponsorsService, { getViewAllSponsors: () => of({}) }),
       provide(ToastService),
       provide(ContactLabelService, { allContactLabels: of([]), currentContactLabels: of([]) }),
       provide(RightsService, { rights: () => ({ editsWebsite: true }) }),
       provide(WebMenuService, { getViewMenu: () => menu }),
-      provide(WebPagesService, { getViewAllPages: () => of(pages), stored: async (one: SitePage) => one }),
+      provide(WebPagesService, { getViewAllPages: () => of(pages), stored }),
     ],
   });
   const service = TestBed.inject(PublishService);
-  const publisher = vi.spyOn(service, 'publisher').mockResolvedValue(true);
+  return { service, publisher: vi.spyOn(service, 'publisher').mockResolvedValue(true) };
+}
+
+const links = { menuLinks: [], colOneLinks: [], colTwoLinks: [], joinLink: { page: '' } };
+const site = { mainMenu: [{ page: 'history' }], header: links, footer: links } as unknown as SiteMenu;
+
+it('waits for the menu before the first article of a site goes online, and brings its pages along', async () => {
+  const article = page('news/mud', 'News article');
+  const menu = new BehaviorSubject<SiteMenu | undefined>(undefined);
+  const { service, publisher } = publishing(
+    [page('/', 'home'), page('history', 'Information'), article],
+    menu,
+  );
   const published = service.publishRelative(article);
   await new Promise((later) => setTimeout(later));
-  const links = { menuLinks: [], colOneLinks: [], colTwoLinks: [], joinLink: { page: '' } };
-  menu.next({ mainMenu: [{ page: 'history' }], header: links, footer: links } as unknown as SiteMenu);
+  menu.next(site);
   await published;
   const online = publisher.mock.calls[0]?.[0].map((task) => task.page?.url);
   expect(online).toEqual(expect.arrayContaining(['/', 'history', 'news/mud']));
+});
+
+it('lists a page that could not be stored as not published', async () => {
+  const refused = page('history', 'Information');
+  const { service, publisher } = publishing([page('/', 'home'), refused], of(site), async (one) =>
+    one === refused ? false : one,
+  );
+  await service.publishAll(true);
+  const tasks = publisher.mock.calls[0]?.[0] ?? [];
+  const failed = tasks.filter(({ status }) => status === false).map((task) => task.page?.url);
+  expect(failed).toEqual(['history']);
 });

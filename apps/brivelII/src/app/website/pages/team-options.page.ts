@@ -133,7 +133,7 @@ export class TeamOptionsPage {
   private readonly language = inject(LanguageService);
   private readonly members = inject(TeamMembersService);
   private readonly modals = inject(ModalService);
-  private readonly pages = inject(WebPagesService);
+  protected readonly pages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
   private readonly sps = inject(SquadHtmlService);
   private readonly toasts = inject(ToastService);
