@@ -1,5 +1,6 @@
 import { CdkDropList, moveItemInArray, type CdkDragDrop } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, signal } from '@angular/core';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -32,6 +33,7 @@ interface Words {
     DesignDetailsComponent,
     FirstHeaderComponent,
     FixtureLineComponent,
+    NotLoadedComponent,
     SortedRowComponent,
     TemplateDesignComponent,
     TranslatePipe,
@@ -49,6 +51,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   protected readonly endDate = signal('');
   /** Undefined while they load. */
   protected readonly fixtures = signal<readonly VimblyFixture[] | undefined>(undefined);
+  protected readonly failed = signal(false);
   protected readonly sections = signal<readonly ContactLabel[]>([]);
   private readonly sectionOf = signal<ReadonlyMap<number, number>>(new Map());
   protected readonly section = signal(0);
@@ -119,11 +122,13 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
 
   protected async setDates(): Promise<void> {
     this.fixtures.set(undefined);
+    this.failed.set(false);
     this.step.set(2);
     const found = await this.fixturesService.between(this.startDate(), this.endDate());
-    this.fixtures.set(found ? found.fixtures : []);
-    this.sections.set(found ? found.sections : []);
-    this.sectionOf.set(found ? found.sectionOf : new Map());
+    if (!found) return this.failed.set(true);
+    this.fixtures.set(found.fixtures);
+    this.sections.set(found.sections);
+    this.sectionOf.set(found.sectionOf);
     this.section.set(0);
   }
 

@@ -1,6 +1,7 @@
 import { type CdkDragDrop, CdkDropList, moveItemInArray } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -26,7 +27,15 @@ import { sortByMenu } from '../vimbly.screens';
 /** Which matches of some days a post lists, and in which order. */
 @Component({
   selector: 'app-vimbly-fixtures-picker',
-  imports: [ionic, ModalHeadComponent, CdkDropList, FixtureLineComponent, SortedRowComponent, TranslatePipe],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    CdkDropList,
+    FixtureLineComponent,
+    NotLoadedComponent,
+    SortedRowComponent,
+    TranslatePipe,
+  ],
   templateUrl: './fixtures-picker.page.html',
   styleUrl: './fixtures-picker.page.css',
 })
@@ -45,6 +54,8 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   protected readonly to = signal('');
   /** Undefined while they load. */
   protected readonly rows = signal<readonly ListRow[] | undefined>(undefined);
+  /** They didn't come; what was chosen stays. */
+  protected readonly failed = signal(false);
   protected readonly fixturesNot = signal<readonly VimblyFixture[]>([]);
   protected readonly sections = signal<readonly ContactLabel[]>([]);
   protected readonly excluded = signal<ReadonlySet<number>>(new Set());
@@ -75,15 +86,17 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     void this.load();
   }
 
-  private async load(): Promise<void> {
+  protected async load(): Promise<void> {
     this.remember();
     const load = ++this.loads;
     this.rows.set(undefined);
+    this.failed.set(false);
     const found = await this.fixtures.between(this.from(), this.to());
     if (load !== this.loads) return;
-    this.loaded = found ? found.fixtures : [];
-    this.sections.set(found ? found.sections : []);
-    this.sectionOf.set(found ? found.sectionOf : new Map());
+    if (!found) return this.failed.set(true);
+    this.loaded = found.fixtures;
+    this.sections.set(found.sections);
+    this.sectionOf.set(found.sectionOf);
     const { rows, others } = listFrom(this.remembered, this.loaded);
     this.rows.set(rows);
     this.fixturesNot.set(others);
