@@ -24,6 +24,7 @@ export abstract class AutoPayStatements {
   private readonly disputeIds = new BehaviorSubject<DisputeIds>([]);
   private readonly summary = this.clubs.hold<AutoPayDisputesSummary>();
   private readonly summaryAsked = this.clubs.hold<number>();
+  private counting: Promise<void> = Promise.resolve();
 
   /** Chosen in one screen, and sent by the next. */
   readonly autoPayDisputeIdsObs: Observable<DisputeIds> = this.disputeIds;
@@ -65,7 +66,7 @@ export abstract class AutoPayStatements {
   /** Takes everything off a statement, so that the member pays it by hand. Answers with what that was. */
   async relistInvoices({ autoPayStatementId }: AutoPayStatement): Promise<Invoice[]> {
     const answer = await told(this.toasts, this.wss.request('detachAutoPayInvoices', { autoPayStatementId }));
-    void this.countSummary();
+    this.count();
     return (answer && answer.stripeInvoices) || [];
   }
 
@@ -81,14 +82,25 @@ export abstract class AutoPayStatements {
 
   /** What treasurers have to look after. It is counted anew at most every five minutes, and after a change. */
   getAutoPayDisputesFailedSummary(): Observable<AutoPayDisputesSummary | undefined> {
-    if (Date.now() - (this.summaryAsked.value ?? 0) > summaryLasts) void this.countSummary();
+    if (Date.now() - (this.summaryAsked.value ?? 0) > summaryLasts) this.count();
     return this.summary;
+  }
+
+  /** The same, as soon as it is counted; undefined when it can't be. */
+  async countedSummary(): Promise<AutoPayDisputesSummary | undefined> {
+    this.getAutoPayDisputesFailedSummary();
+    await this.counting;
+    return this.summary.value;
   }
 
   private changed(answer: { autoPayStatement: AutoPayStatement } | false): AutoPayStatement | false {
     // The marks on the tabs show it.
-    void this.countSummary();
+    this.count();
     return answer && answer.autoPayStatement;
+  }
+
+  private count(): void {
+    this.counting = this.countSummary();
   }
 
   private async countSummary(): Promise<void> {

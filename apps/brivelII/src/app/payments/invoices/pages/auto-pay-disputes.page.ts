@@ -17,7 +17,6 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
-import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -82,8 +81,8 @@ export class AutoPayDisputesPage {
   private readonly start = resource({
     params: stable(() => this.currentClub().club || undefined),
     loader: async (): Promise<Page> => {
-      const summary = firstKnown(this.autoPay.getAutoPayDisputesFailedSummary());
-      const known = await Promise.race([summary, new Promise<undefined>((end) => setTimeout(end, 10_000))]);
+      const late = new Promise<undefined>((end) => setTimeout(end, 10_000));
+      const known = await Promise.race([this.autoPay.countedSummary(), late]);
       return known && !known.hasDisputed && known.hasFailed ? 'Failed' : 'Disputes';
     },
   });
