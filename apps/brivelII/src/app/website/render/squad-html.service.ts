@@ -61,14 +61,18 @@ export class SquadHtmlService {
   }
 }
 
-/** A stored squad with the members' records. Who said no since it was stored, or has left, isn't in it. */
+/**
+ * A stored squad with the members' records. Who said no since it was stored, or has left, isn't in it; headings alone
+ * are no squad.
+ */
 export function squadRows(
   squad: readonly SquadEntry[] = [],
   members: ReadonlyMap<number, Contact>,
 ): SquadRow[] {
-  return squad.flatMap((entry) => {
+  const rows = squad.flatMap((entry): SquadRow[] => {
     if (!entry.userAccountId) return [entry];
     const contact = members.get(entry.userAccountId);
     return contact && !refusedToBeNamed(contact) ? [{ ...entry, contact }] : [];
   });
+  return rows.some(({ contact }) => contact) ? rows : [];
 }

@@ -36,6 +36,11 @@ it('names who agreed or was never asked, and nobody who refused or has left', as
   expect(names(box)).toEqual(['Ann Li', 'Bo Li']);
 });
 
+it('is empty when only the headings are left', async () => {
+  const box = await draw([{ subtitle: 'Goal' }, { userAccountId: 3 }, { subtitle: 'Field' }]);
+  expect(box.textContent).toBe('');
+});
+
 it('puts each group below its heading, in a block of its own', async () => {
   const box = await draw([
     { userAccountId: 1 },
