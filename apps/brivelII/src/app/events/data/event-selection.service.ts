@@ -17,6 +17,8 @@ const SERIES = 5000;
 /** What people are picked for elsewhere on that day is asked for again after this time. */
 const OTHERS_HOLD = 60_000;
 const PATIENCE = 3000;
+/** What has no answer by then waits for a network. It shows already, and more can be changed. */
+const WAITS = 1500;
 /** Who taps twice means one person. */
 const SETTLED = 600;
 /** Taps closer than this are at the same place. */
@@ -135,12 +137,13 @@ export class EventSelectionService {
     this.checked.set(ticked);
   }
 
-  /** Puts those who are ticked into the draft. True once all of them are. */
+  /** Puts those who are ticked into the draft. True once all of them are there, without a network too. */
   async confirmSelection(): Promise<boolean> {
     const ticked = this.view
       .viewListData()
       .filter(({ eventUser }) => this.checked().has(eventUser.userAccountId));
-    await Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
+    const answers = Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
+    await Promise.race([answers, new Promise((later) => setTimeout(later, WAITS))]);
     const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
     const left = ticked.filter(({ eventUser }) => !drafted.has(eventUser.userAccountId));
     this.checked.set(new Set(left.map(({ eventUser }) => eventUser.userAccountId)));
@@ -224,10 +227,16 @@ export class EventSelectionService {
   ): Promise<void> {
     if (this.working().has(userAccountId)) return;
     this.working.update((ids) => new Set([...ids, userAccountId]));
+    const end = () => this.working.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
+    const places = () => this.view.event()?.eventUsersData?.data;
+    const timer = setTimeout(() => {
+      if (places()?.some((place) => place.userAccountId === userAccountId && place.unsent)) end();
+    }, WAITS);
     try {
       if ((await change()) && tellsOthers) this.debounceChanges();
     } finally {
-      this.working.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
+      clearTimeout(timer);
+      end();
     }
   }
 }

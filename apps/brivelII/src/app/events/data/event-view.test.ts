@@ -4,6 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
+import { EventSelectionService } from './event-selection.service';
 import { EventViewService } from './event-view.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -18,13 +19,13 @@ async function open(trouble: { delay?: number; refuse?: string }) {
     ({ eventType, startDate, cancelledDate }) =>
       eventType === 'Fixture' && startDate > Date.now() && cancelledDate === -1,
   );
-  const view = createEnvironmentInjector([EventViewService], TestBed.inject(EnvironmentInjector)).get(
-    EventViewService,
-  );
+  const own = [EventViewService, EventSelectionService];
+  const page = createEnvironmentInjector(own, TestBed.inject(EnvironmentInjector));
+  const view = page.get(EventViewService);
   device.trouble('eventFixtureUsers', trouble);
   view.eventFixtureId.set(next!.eventFixtureId);
   TestBed.tick();
-  return { device, view };
+  return { device, view, selection: page.get(EventSelectionService) };
 }
 
 /** Signals reach streams with the next round of effects. */
@@ -46,4 +47,25 @@ it('names nobody when the server can’t say who is invited', async () => {
   const { device, view } = await open({ refuse: 'Not today' });
   expect(await answerOf(view.invited())).toBeUndefined();
   expect(device.toasts).toHaveBeenCalledWith('event.errorGettingInviteData');
+});
+
+it('lets a manager go on picking without a network, and put right what was wrong', async () => {
+  const { device, view, selection } = await open({});
+  await answerOf(view.invited());
+  const [wrong, right] = view.viewListData();
+  const drafts = () => selection.drafts().map(({ eventUser }) => eventUser.userAccountId);
+  device.setOnline(false);
+  selection.selectMode.set(true);
+  selection.toggle(wrong!);
+  selection.toggle(right!);
+  expect(await answerOf(selection.confirmSelection())).toBe(true);
+  expect([selection.selectMode(), selection.working().size, drafts().length]).toEqual([false, 0, 2]);
+
+  void selection.selectPlayerDraft(wrong!, true);
+  await answerOf(Promise.resolve());
+  expect(drafts()).toEqual([right!.eventUser.userAccountId]);
+  device.setOnline(true);
+  await answerOf(Promise.resolve());
+  expect(drafts()).toEqual([right!.eventUser.userAccountId]);
+  expect(device.asked('draftForEvent')).toHaveLength(3);
 });
