@@ -52,7 +52,14 @@ export const joinPaths = (world: World): Paths => ({
       .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team?.teamId));
     return {
       dravoVoucher: foundClub(club),
-      ...(team && { contactLabel: { contactLabelId: team.teamId, name: team.name } }),
+      ...(team && {
+        contactLabel: {
+          ...{ contactLabelId: team.teamId, name: team.name },
+          displayTeam: !!labelsOf(world, club.club).find(
+            ({ contactLabelId }) => contactLabelId === team.teamId,
+          )?.displayTeam,
+        },
+      }),
       // Anybody can ask, so it tells nobody's name, and shows no child.
       members: members.map(({ userAccountId }) => ({ portraitSource: portraitOf(world, userAccountId) })),
       membersCount: members.length,

@@ -16,6 +16,7 @@ import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
+import { invitesToClub } from '../data/team-link';
 import { profileImageSlides } from '../registration.screens';
 
 /** So many faces say enough. */
@@ -44,6 +45,7 @@ export class JoinTeamPage implements ViewWillEnter {
     inject(ClubRegisterPreviewService);
   }
 
+  protected readonly isClub = invitesToClub;
   protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
   protected readonly faces = signal<string[]>([]);
   /** The signed-in person, as the team will see them. */

@@ -18,7 +18,7 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
         <app-club-head [club]="club" />
       }
       <div class="done">
-        <h2>{{ (isOpen() ? 'regForms.linkOpen' : 'regForms.linkDone') | translate }}</h2>
+        <h2>{{ heading() | translate }}</h2>
         @if (isOpen()) {
           <p>{{ 'regForms.linkOpenText' | translate }}</p>
         }
@@ -62,8 +62,15 @@ export class LinkDonePage implements OnInit {
   /** They were asked only whether they stay. */
   readonly season = input<string>();
 
+  /** A young club has no questions yet, or they had answered all of them. */
+  readonly nothingAsked = input<string>();
+
   /** They left before they had answered all. */
   protected readonly isOpen = computed(() => !this.season() && !!this.form.regFormRequired.value?.length);
+  protected readonly heading = computed(() => {
+    if (this.isOpen()) return 'regForms.linkOpen';
+    return this.nothingAsked() ? 'regForms.linkNothing' : 'regForms.linkDone';
+  });
   protected readonly club = toSignal(this.account.clubService.currentClub);
 
   async ngOnInit(): Promise<void> {

@@ -207,7 +207,10 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
 
   /** Into the club, or to where the person was before. */
   protected async nextSteps(): Promise<void> {
-    if (this.account.isByLink) return void (await this.navigation.navigateRoot('/registrationForm/done'));
+    if (this.account.isByLink) {
+      const way = this.questionnaire() ? '' : '?nothingAsked=true';
+      return void (await this.navigation.navigateRoot(`/registrationForm/done${way}`));
+    }
     const club = this.clubs.getCurrentClub();
     if (this.account.justRegistered) return this.after.afterQuestions(club);
     const { address } = this.user();

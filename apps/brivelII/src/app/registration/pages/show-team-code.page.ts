@@ -9,7 +9,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
-import { teamLink } from '../data/team-link';
+import { invitesToClub, teamLink } from '../data/team-link';
 
 /** Where an invitation leads: the team, its code for the app, and the ways to go on. */
 @Component({
@@ -32,6 +32,8 @@ export class ShowTeamCodePage implements OnInit {
     if (found) this.entrance.wear(found.dravoVoucher);
     this.teamData.set(found);
   });
+  protected readonly isClub = (team: TeamRegistrationData) =>
+    !!team.dravoVoucher.singleTeam || invitesToClub(team);
   /** A phone that has the app opens it there. */
   protected readonly hasAppLink = !!Environment.dynamicLinks.host;
 
