@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -18,6 +18,8 @@ export class WebDocsService {
   private readonly wss = inject(WebsocketService);
 
   private readonly held = this.clubs.hold<SiteDocument[]>();
+  /** What `app-known` says while there is nothing to show: false once they could not be had. */
+  readonly missing = signal<false | undefined>(undefined);
 
   /** All of them, the newest first; undefined until they are known. */
   getViewSiteDocs(): Observable<SiteDocument[] | undefined> {
@@ -27,8 +29,11 @@ export class WebDocsService {
 
   async load(): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
+    this.missing.set(undefined);
     const answer = await told(this.toasts, this.wss.request('findSiteDocs', {}));
-    if (answer && this.clubs.getCurrentClub().club === club) this.held.next(answer.siteDocs);
+    if (this.clubs.getCurrentClub().club !== club) return !!answer;
+    if (answer) this.held.next(answer.siteDocs);
+    else if (!this.held.value) this.missing.set(false);
     return !!answer;
   }
 
@@ -49,7 +54,9 @@ export class WebDocsService {
         this.http.postFile<SiteDocument>('/brivel/Websites/UploadFile', parts, userHash),
       );
       if (!stored.id) throw new Error('The server kept no document');
-      this.held.next([stored, ...(this.held.value ?? [])]);
+      // One is not all: while the others aren't known, they are asked for again.
+      if (this.held.value) this.held.next([stored, ...this.held.value]);
+      else void this.load();
       return stored;
     } catch (error) {
       console.warn('The document was not uploaded', error);

@@ -4,6 +4,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { FormScreen } from '@app/shared/form-screen';
@@ -25,6 +26,7 @@ const icons: Record<string, string> = {
   selector: 'app-document-uploads',
   imports: [
     ionic,
+    KnownComponent,
     ModalHeadComponent,
     CdkDrag,
     CdkDropList,
@@ -37,7 +39,7 @@ const icons: Record<string, string> = {
   styleUrl: './documents-block.page.css',
 })
 export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
-  private readonly documents = inject(WebDocsService);
+  protected readonly documents = inject(WebDocsService);
 
   readonly documentsBlock = input.required<SiteDocument[]>();
   /** Who writes a report brings documents, and leaves those of others. */

@@ -144,7 +144,7 @@ const desktopActions = [
     h2 {
       font: var(--text-name);
     }
-    .json {
+    .json ::ng-deep textarea {
       font-family: monospace;
     }
     .card {

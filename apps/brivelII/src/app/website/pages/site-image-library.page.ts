@@ -17,6 +17,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
@@ -34,6 +35,7 @@ import { WebImagesService } from '../data/web-images.service';
   selector: 'app-site-image-library',
   imports: [
     ionic,
+    KnownComponent,
     ModalHeadComponent,
     CdkDrag,
     CdkDropList,
@@ -47,7 +49,7 @@ import { WebImagesService } from '../data/web-images.service';
   styleUrl: './site-image-library.page.css',
 })
 export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
-  private readonly images = inject(WebImagesService);
+  protected readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
   private readonly info = inject(MoreInfoService);
 
