@@ -11,6 +11,13 @@ test.describe('a family', () => {
     await expect(page.getByRole('button', { name: 'Buy now' })).toBeHidden();
   });
 
+  test('chooses among the passes that it tapped', async ({ page }) => {
+    await page.goto('/app/payments');
+    await page.getByText('Training passes').click();
+    await expect(page.getByText('Ten trainings', { exact: true })).toBeVisible();
+    await expect(page.locator('app-membership-product')).toHaveCount(2);
+  });
+
   test('gets the place on a team that comes with a membership which was due', async ({ page, server }) => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');

@@ -1,5 +1,5 @@
 import { Component, computed, effect, inject, input, output, signal, untracked } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,10 +15,12 @@ import type { Product, ProductGroup } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { ProductGroupService } from '../../products/data/product-group.service';
 import { productPicture } from '../../products/data/product-picture';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { MembershipsNeededService, type PersonNeedingMembership } from '../data/memberships-needed.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 
@@ -97,6 +99,10 @@ export class MembershipOptionsComponent {
       const { club } = this.currentClub();
       if (club && family.length) untracked(() => void this.refresh());
     });
+    // What was ordered on another page isn't needed any more, also while it waits to be paid.
+    inject(ClubInvoicesService)
+      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .subscribe(() => void this.refresh());
   }
 
   /** After a payment, too. */
@@ -185,6 +191,9 @@ export class MembershipOptionsComponent {
     return this.account.justRegistered ? '/' : '/app/';
   }
 }
+
+/** Several writes in a row are one change. */
+const SETTLED = 300;
 
 const isSame = (one: Contact, other?: Contact) =>
   one.userAccountId === other?.userAccountId && one.lastEditedTimestamp === other.lastEditedTimestamp;
