@@ -1,17 +1,20 @@
 // Goes into each build: `tools/bundle.js` leads every import() through it.
 
+import { isKept, keep } from '../apps/brivelII/src/kept-files.ts';
+
 /** By file: that it came, or is on its way. */
 const files = new Map();
 
 async function bring(file) {
+  if (isKept(file)) return;
   const { href } = new URL(file, import.meta.url);
   // The start of the app brought some as modules already.
   const isModule = ({ initiatorType, responseStatus }) => initiatorType !== 'fetch' && responseStatus === 200;
-  if (performance.getEntriesByName(href, 'resource').some(isModule)) return;
+  if (performance.getEntriesByName(href, 'resource').some(isModule)) return keep(file);
   const answer = await fetch(href).catch(() => undefined);
   // Read to its end, it is in the browser's cache.
   const content = answer?.ok && (await answer.arrayBuffer().catch(() => undefined));
-  if (content) return;
+  if (content) return keep(file);
   files.delete(file);
   throw new TypeError(`Failed to fetch dynamically imported module: ${href}`);
 }
