@@ -10,7 +10,7 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
     lastClubCode: club || (world.clubsOf(userAccountId)[0]?.club ?? ''),
     noPushTokens: true,
   };
-  await context.addInitScript((kept) => {
+  return context.addInitScript((kept) => {
     if (!location.protocol.startsWith('http')) return;
     // A window that shows a PDF has none.
     const session = window.sessionStorage as Storage | null;

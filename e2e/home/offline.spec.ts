@@ -18,23 +18,27 @@ test('a member without a network is told so, until it is back', async ({ page, c
   await expect(banner).toBeHidden();
 });
 
-test('who opens something for the first time without a network is told, and can once it is back', async ({
-  page,
-  context,
-  announced,
-}) => {
-  announced.push(lost);
-  await page.goto('/app/dashboard');
-  await expect(page.getByRole('button', { name: 'Change club' })).toBeVisible();
-  await page.waitForLoadState('networkidle');
+test.describe('on a new device', () => {
+  test.use({ ownContext: true });
 
-  await context.setOffline(true);
-  await page.getByRole('button', { name: 'Change club' }).click();
-  await expect(page.getByText('This needs a connection').first()).toBeVisible();
-  await context.setOffline(false);
-  await expect(page.getByText('This needs a connection').first()).toBeHidden();
-  await page.getByRole('button', { name: 'Change club' }).click();
-  await expect(page.getByRole('heading', { name: 'Switch club' })).toBeVisible();
+  test('who opens something for the first time without a network is told, and can once it is back', async ({
+    page,
+    context,
+    announced,
+  }) => {
+    announced.push(lost);
+    await page.goto('/app/dashboard');
+    await expect(page.getByRole('button', { name: 'Change club' })).toBeVisible();
+    await page.waitForLoadState('networkidle');
+
+    await context.setOffline(true);
+    await page.getByRole('button', { name: 'Change club' }).click();
+    await expect(page.getByText('This needs a connection').first()).toBeVisible();
+    await context.setOffline(false);
+    await expect(page.getByText('This needs a connection').first()).toBeHidden();
+    await page.getByRole('button', { name: 'Change club' }).click();
+    await expect(page.getByRole('heading', { name: 'Switch club' })).toBeVisible();
+  });
 });
 
 test('who logs out without a network hears what would be lost', async ({ page, context, announced }) => {

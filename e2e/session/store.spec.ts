@@ -15,12 +15,16 @@ test('a member starts from what the device keeps, until they log out', async ({ 
   await expect.poll(() => stored(page)).toEqual({});
 });
 
-test('a full device is told as such, and the app goes on', async ({ page, server }) => {
-  const device = await page.context().newCDPSession(page);
-  await device.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 1000 });
-  await page.goto('/app/events');
-  await expect(page.getByText('This device is full.')).toBeVisible();
-  await expect(page.getByRole('heading', { name: 'Hillside Rovers' }).first()).toBeVisible();
+test.describe('with little room', () => {
+  test.use({ ownContext: true });
+
+  test('a full device is told as such, and the app goes on', async ({ page, server }) => {
+    const device = await page.context().newCDPSession(page);
+    await device.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 1000 });
+    await page.goto('/app/events');
+    await expect(page.getByText('This device is full.')).toBeVisible();
+    await expect(page.getByRole('heading', { name: 'Hillside Rovers' }).first()).toBeVisible();
+  });
 });
 
 test('a browser without workers does the same by itself', async ({ page }) => {

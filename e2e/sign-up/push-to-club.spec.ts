@@ -25,19 +25,23 @@ test('who has an account is asked to log in instead', async ({ page }) => {
   await expect(page.getByRole('heading', { name: 'Connecting you to your club' }).first()).toBeVisible();
 });
 
-test('who gets no club in time can start with a code in the mail', async ({ page, server }) => {
-  const email = 'ana+b@people.example';
-  await page.clock.install();
-  await page.goto(`/welcome/push/${address(email).replace(/^[^/]+/, '!!!')}`);
-  await page.getByRole('button', { name: 'Get started now' }).click();
-  await page.clock.runFor(16_000);
-  await page.getByRole('button', { name: 'Email me a code instead' }).click();
-  await expect(page.getByRole('alertdialog')).toContainText('Please Check email for OTC');
-  await page.clock.runFor(1000);
-  await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  await page.clock.runFor(1000);
-  await expect(page).toHaveURL(/otc-register/);
-  expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: email });
+test.describe('by a clock of its own', () => {
+  test.use({ ownContext: true });
+
+  test('who gets no club in time can start with a code in the mail', async ({ page, server }) => {
+    const email = 'ana+b@people.example';
+    await page.clock.install();
+    await page.goto(`/welcome/push/${address(email).replace(/^[^/]+/, '!!!')}`);
+    await page.getByRole('button', { name: 'Get started now' }).click();
+    await page.clock.runFor(16_000);
+    await page.getByRole('button', { name: 'Email me a code instead' }).click();
+    await expect(page.getByRole('alertdialog')).toContainText('Please Check email for OTC');
+    await page.clock.runFor(1000);
+    await page.getByRole('button', { name: 'Ok', exact: true }).click();
+    await page.clock.runFor(1000);
+    await expect(page).toHaveURL(/otc-register/);
+    expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: email });
+  });
 });
 
 test.describe('who is signed in on this browser', () => {

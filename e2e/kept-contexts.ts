@@ -1,0 +1,71 @@
+import type { Browser, BrowserContext, Page } from '@playwright/test';
+
+interface Kept {
+  context: BrowserContext;
+  /** The server's address and the kind of device. */
+  like: string;
+  lent: boolean;
+  /** The app's note of its files that the browser has. */
+  files: string;
+  note?: { dispose(): Promise<void> };
+  journeys: number;
+}
+
+/** A process that has shown more of them holds half a gigabyte. */
+const MOST = 25;
+
+/**
+ * Contexts that go from one journey to the next, emptied of all but the app's own files. The browser keeps these compiled:
+ * in a new context, starting the app costs twice as much.
+ */
+export class KeptContexts {
+  private readonly all: Kept[] = [];
+
+  async lend(browser: Browser, like: string): Promise<BrowserContext> {
+    let kept = this.all.find((one) => !one.lent && one.like === like);
+    if (!kept) {
+      kept = {
+        context: await browser.newContext(),
+        like,
+        lent: true,
+        files: '',
+        journeys: 0,
+      };
+      this.all.push(kept);
+    }
+    kept.lent = true;
+    kept.note = await kept.context.addInitScript((files) => {
+      if (files && location.protocol === 'http:') localStorage['brivel.files'] ??= files;
+    }, kept.files);
+    return kept.context;
+  }
+
+  async takeBack(context: BrowserContext, address: string) {
+    const kept = this.all.find((one) => one.context === context);
+    if (!kept) return;
+    if (++kept.journeys === MOST) {
+      this.all.splice(this.all.indexOf(kept), 1);
+      return context.close();
+    }
+    const used = context.pages();
+    kept.files = (await filesOf(used, address)) || kept.files;
+    await context.setOffline(false);
+    await context.unrouteAll({ behavior: 'ignoreErrors' });
+    await kept.note?.dispose();
+    // First the new one: with its last page, the browser would end the process that has the code.
+    const page = await context.newPage();
+    for (const one of used) await one.close();
+    await context.clearCookies();
+    const device = await context.newCDPSession(page);
+    await device.send('Storage.clearDataForOrigin', { origin: address, storageTypes: 'all' });
+    await device.detach();
+    kept.lent = false;
+  }
+}
+
+async function filesOf(pages: Page[], address: string): Promise<string> {
+  const page = pages.find((one) => one.url().startsWith(address));
+  const read = page?.evaluate(() => localStorage.getItem('brivel.files') ?? '').catch(() => '');
+  // A page that hangs doesn't answer.
+  return (await Promise.race([read, new Promise<string>((done) => setTimeout(done, 1000, ''))])) ?? '';
+}
