@@ -72,6 +72,6 @@ test.describe('the treasurer', () => {
     await page.goto('/app/manage');
     const tips = page.locator('app-tool-tips');
     await expect(tips.getByRole('listitem')).toHaveCount(1);
-    await expect(tips.getByRole('button', { name: 'Next' })).toBeDisabled();
+    await expect(tips.getByRole('button', { name: 'Next' })).toBeHidden();
   });
 });

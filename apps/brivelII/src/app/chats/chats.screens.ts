@@ -75,8 +75,7 @@ export const mailPreview: Modal<
 export const newGroupChat: Modal<{ contactLabel: ContactLabel | undefined }, ConversationInput> = () =>
   import('./pages/new-group-chat.page').then((m) => m.NewGroupChatPage);
 
-/** Asks a chat something, with answers to choose from. */
-/** Closes once `send` has brought the question into the chat. */
+/** Asks a chat something, with answers to choose from. Closes once `send` has brought the question there. */
 export const newPoll: Modal<{ send: (poll: PollQuestion) => Promise<boolean> }, void> = () =>
   import('./pages/create-poll.page').then((m) => m.CreatePollComponent);
 
