@@ -52,19 +52,13 @@ export class KeptContexts {
     await context.setOffline(false);
     await context.unrouteAll({ behavior: 'ignoreErrors' });
     await kept.note?.dispose();
-    // First a new one: with its last page, the browser would end the process that has the code.
-    const cleaner = await context.newPage();
+    // First the new one: with its last page, the browser would end the process that has the code.
+    const page = await context.newPage();
     for (const one of used) await one.close();
-    await cleaner.route('**', (route) => route.fulfill({ contentType: 'text/html', body: '' }));
-    await cleaner.goto(address);
-    // From within: other pages may hear of it later, and the next journey's would take that for a logout.
-    await cleaner.evaluate(() => localStorage.clear());
     await context.clearCookies();
-    const device = await context.newCDPSession(cleaner);
-    const storageTypes = 'cache_storage,file_systems,indexeddb,service_workers';
-    await device.send('Storage.clearDataForOrigin', { origin: address, storageTypes });
-    await context.newPage();
-    await cleaner.close();
+    const device = await context.newCDPSession(page);
+    await device.send('Storage.clearDataForOrigin', { origin: address, storageTypes: 'all' });
+    await device.detach();
     kept.lent = false;
   }
 }

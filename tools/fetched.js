@@ -1,20 +1,16 @@
 // Goes into each build: `tools/bundle.js` leads every import() through it.
 
-import { isKept, keep } from '../apps/brivelII/src/kept-files.ts';
+import { bring, keep } from '../apps/brivelII/src/kept-files.ts';
 
 /** By file: that it came, or is on its way. */
 const files = new Map();
 
-async function bring(file) {
-  if (isKept(file)) return;
+async function need(file) {
   const { href } = new URL(file, import.meta.url);
   // The start of the app brought some as modules already.
   const isModule = ({ initiatorType, responseStatus }) => initiatorType !== 'fetch' && responseStatus === 200;
   if (performance.getEntriesByName(href, 'resource').some(isModule)) return keep(file);
-  const answer = await fetch(href).catch(() => undefined);
-  // Read to its end, it is in the browser's cache.
-  const content = answer?.ok && (await answer.arrayBuffer().catch(() => undefined));
-  if (content) return keep(file);
+  if (await bring(href)) return;
   files.delete(file);
   throw new TypeError(`Failed to fetch dynamically imported module: ${href}`);
 }
@@ -29,7 +25,7 @@ export async function fetched(names, load) {
       .split(' ')
       .filter(Boolean)
       .map((file) => {
-        if (!files.has(file)) files.set(file, bring(file));
+        if (!files.has(file)) files.set(file, need(file));
         return files.get(file);
       }),
   );

@@ -1,19 +1,17 @@
 import type { Locator, Page } from '@playwright/test';
 import { expect, test } from '../journey';
 import { makeClub } from '../new-club';
-import { rememberLogin } from '../sign-in';
 
 test.slow();
 
 test('the treasurer of a club made today begins a season, sells, and finds the sums', async ({
-  page,
-  context,
+  pageOf,
   server,
   viewport,
 }) => {
   const isWide = (viewport?.width ?? 0) > 568;
   const club = await makeClub(server.world);
-  await rememberLogin(context, server.world, 'Marta López', club);
+  const page = await pageOf('Marta López', club);
   const button = (where: Page | Locator, name: string) => where.getByRole('button', { name, exact: true });
   const field = (where: Locator, name: string) => where.getByRole('textbox', { name, exact: true });
 

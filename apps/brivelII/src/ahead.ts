@@ -5,7 +5,7 @@ import { socketAddress, type Ahead } from './app/session/data/ahead';
 import type { SocketRequest } from './app/session/data/request-queue';
 import { CLUB_DB } from './app/session/data/store/club-database';
 import type { SocketEvent, SocketOrder } from './app/session/data/worker-socket';
-import { isKept, keep } from './kept-files';
+import { bring } from './kept-files';
 
 /** The build's names of what home needs. */
 declare const files: {
@@ -39,8 +39,8 @@ if (
   // First, as a browser loads only so many files at once, and what workers run last.
   const workers = [socketWorker, storeWorker].map((file) => bring(file));
   const begin = async () => {
-    await Promise.all(workers);
-    if (globalThis.ahead !== null) globalThis.ahead = connect();
+    const areHere = !(await Promise.all(workers)).includes(false);
+    if (areHere && globalThis.ahead !== null) globalThis.ahead = connect();
   };
   // The app does it all by itself.
   begin().catch(() => undefined);
@@ -52,13 +52,6 @@ if (
   // The app's own code has the whole line first, so that it starts while the rest is on its way.
   if (!first || performance.getEntriesByName(first.href).length) bringHome();
   else first.onload = first.onerror = bringHome;
-}
-
-async function bring(file: string, options?: RequestInit) {
-  if (isKept(file)) return;
-  const answer = await fetch(file, options);
-  await answer.arrayBuffer();
-  if (answer.ok) keep(file);
 }
 
 function connect(): Ahead {

@@ -12,11 +12,17 @@ function read(): string[] {
 }
 
 /**
- * Whether the browser had a file of the build before. Those are never asked for by fetch(): it wouldn't keep their
- * compiled code, and would compile them at each start. Without a network, fetch() tells whether a file is still there.
+ * Brings a file of the build into the browser's cache; false when it can't be had. What the browser had before isn't
+ * fetched again: it wouldn't keep the compiled code of such a file, and would compile it at each start. Without a
+ * network, only fetch() tells whether it is still there.
  */
-export function isKept(file: string): boolean {
-  return navigator.onLine && kept.has(nameOf(file));
+export async function bring(file: string, options?: RequestInit): Promise<boolean> {
+  if (navigator.onLine && kept.has(nameOf(file))) return true;
+  const answer = await fetch(file, options).catch(() => undefined);
+  // Read to its end, it is in the cache.
+  const content = answer?.ok && (await answer.arrayBuffer().catch(() => undefined));
+  if (content) keep(file);
+  return !!content;
 }
 
 export function keep(file: string): void {
