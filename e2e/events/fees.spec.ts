@@ -30,10 +30,17 @@ test('after a match its players are charged once, each what they should pay', as
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect(people).toHaveCount(count - 1);
 
-  await fees.getByRole('button', { name: /^Assign/ }).click();
-  await page.getByRole('button', { name: 'Yes', exact: true }).click();
-  await expect(page.getByText('Send a notification?')).toBeVisible();
-  await page.getByRole('button', { name: 'No', exact: true }).last().click();
+  const assign = async (answer: string) => {
+    await fees.getByRole('button', { name: /^Assign/ }).click();
+    await page.getByRole('button', { name: 'Yes', exact: true }).click();
+    await expect(page.getByText('Send a notification?')).toBeVisible();
+    await page.getByRole('button', { name: answer, exact: true }).last().click();
+    await expect(page.getByText('Send a notification?')).toBeHidden();
+  };
+  // Who turns back at the last question charges nobody.
+  await assign('Cancel');
+  expect(server.received('confirmMatchFees')).toHaveLength(0);
+  await assign('No');
   await expect(fees).toBeHidden();
   const [charged] = server.received('confirmMatchFees');
   expect(charged?.fields['confirmFeesJson']).toHaveLength(count - 1);

@@ -12,6 +12,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -38,7 +39,15 @@ interface FeeRow extends InviteeRow {
 /** Charges the players of a match their fee, or who came to something else for their tickets. */
 @Component({
   selector: 'app-assign-match-fees',
-  imports: [ionic, ModalHeadComponent, EventCardComponent, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    EventCardComponent,
+    MoneyPipe,
+    NotLoadedComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './assign-match-fees.page.html',
   styleUrl: './assign-match-fees.page.css',
 })
@@ -85,6 +94,8 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     sumOf((this.selectedTeam() ?? []).map(({ matchFeeProduct }) => matchFeeProduct?.cost ?? 0)),
   );
   protected readonly currency = computed(() => this.possibleProducts()[0]?.currency ?? 'gbp');
+  /** Who is to pay couldn't be found out. */
+  protected readonly lacksPeople = signal(false);
   /** People are there, but what they pay couldn't be found out. */
   protected readonly lacksPrices = computed(() => {
     const rows = this.selectedTeam();
@@ -110,10 +121,14 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     if (!event || !rows || this.lacksPrices()) return;
     const { eventType, eventFixtureId } = event;
     if (!(await this.ask(`events.assignMatchFees.matchFeesCorrect.${eventType}`))) return;
-    const sendNotifications = await this.ask(
+    // Who turns back here charges nobody.
+    const how = await this.alerts.ask(
       'events.assignMatchFees.sendNotification',
       'events.assignMatchFees.sendNotificationExplain',
+      { notify: 'events.assignMatchFees.yes', quietly: 'events.assignMatchFees.no' },
     );
+    if (!how) return;
+    const sendNotifications = how === 'notify';
     const confirmFeesJson = rows.flatMap(({ eventUser, matchFeeProduct }) =>
       matchFeeProduct
         ? [
@@ -145,13 +160,18 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
       const event = this.event();
       if (!event || !this.rights.members() || !this.rights.allLabels()) return;
       if (!event.eventUsersData) {
-        if (!asked) void this.events.getInviteData(event.eventFixtureId);
+        if (!asked) untracked(() => void this.findPeople());
         asked = true;
         return;
       }
       ready.destroy();
       untracked(() => void this.setUpView());
     });
+  }
+
+  protected async findPeople(): Promise<void> {
+    this.lacksPeople.set(false);
+    this.lacksPeople.set(!(await this.events.getInviteData(this.eventFixtureId())));
   }
 
   protected nameOf({ contact }: EventUser): string {
@@ -283,8 +303,8 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
-  private async ask(header: string, message?: string): Promise<boolean> {
-    return this.alerts.confirm(header, message, 'events.assignMatchFees.yes', 'events.assignMatchFees.no');
+  private async ask(header: string): Promise<boolean> {
+    return this.alerts.confirm(header, undefined, 'events.assignMatchFees.yes', 'events.assignMatchFees.no');
   }
 
   private async tell(header: string, message: string): Promise<void> {
