@@ -157,9 +157,26 @@ export class EventSelectionService {
     const team = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     const how = event && (await this.teamsheets.askToSetLive(event, team));
     if (!how) return;
+    let isSet = false;
+    const setting = async () => {
+      try {
+        if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) this.debounceChanges();
+      } finally {
+        isSet = true;
+      }
+    };
+    // What waits for a network holds nobody up.
+    const waiting = async () => {
+      do await new Promise((later) => setTimeout(later, WAITS));
+      while (!isSet && (await this.loader.isConnected()));
+      if (isSet) return;
+      const isHidden = !!event.publishOptions?.draftEvent;
+      const text = `events.detail.${isHidden ? 'liveWaitsHere' : 'liveWaits'}`;
+      void this.toasts.presentToastWithOptions(text, undefined, undefined, 6000);
+    };
     this.teamSheetProcessing.set(true);
     try {
-      if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) this.debounceChanges();
+      await Promise.race([setting(), waiting()]);
     } finally {
       this.teamSheetProcessing.set(false);
     }

@@ -49,9 +49,11 @@ export class TeamsheetService {
     const team = await this.stillIn(asked, event);
     if (!team.length) return false;
     const drafts = team.filter(isDraft);
+    // A team may be picked without a network. Who was told of a hidden event has to find it, so both wait together.
+    const persisted = !event.publishOptions?.draftEvent;
     const answers = await Promise.all(
       drafts.map(({ userAccountId, position }) =>
-        this.events.selectForEvent(event.eventFixtureId, userAccountId, notify, position),
+        this.events.selectForEvent(event.eventFixtureId, userAccountId, notify, position, { persisted }),
       ),
     );
     const left = drafts.filter((_, index) => !answers[index]);
