@@ -40,12 +40,13 @@ export class EventHeadComponent {
   protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly teamsSentence = computed(() =>
-    this.texts.getTeamsSentence(this.teams(), this.event().eventType),
+    this.texts.invitedSentence(this.event(), this.labels() ?? []),
   );
   /** The home side stands first, whoever writes it down. */
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.event();
-    const ours = { name: this.teamsSentence() || this.club().title, crest: this.club() };
+    const team = this.texts.getTeamsSentence(this.teams(), 'Fixture');
+    const ours = { name: team || this.club().title, crest: this.club() };
     // Of a match on a day that was only kept free nobody knows yet against whom it is.
     const isOpen = !opponent && title === this.language.text('events.newEvent.multipleFixtures.defaultTitle');
     const theirs = isOpen

@@ -153,9 +153,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return event ? `event.kind.${event.eventType}` : '';
   });
   protected readonly getTeamsSentence = computed(() => {
-    const names = this.view.eventContactLabels();
-    const sentence = this.texts.getTeamsSentence(names, this.view.event()?.eventType ?? '');
-    return sentence || (names.length ? this.language.text('event.everyone') : '');
+    const event = this.view.event();
+    const sentence = event && this.texts.invitedSentence(event, this.view.oldAndNewContactLabels());
+    // Here is room for all of them.
+    return sentence || this.texts.getTeamsSentence(this.view.eventContactLabels(), '');
   });
   protected readonly managerOptions = signal(false);
   /** What people can make of a match, for who has made nothing yet. */

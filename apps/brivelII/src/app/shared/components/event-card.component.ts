@@ -1,12 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { type Params, RouterLink } from '@angular/router';
-import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isCancelled, isLiveEvent } from '@common/events';
-import { isCurrent, isLive } from '@common/members';
 import { hasScore, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -27,7 +25,6 @@ import { EventDateIconComponent } from './event-date-icon.component';
 })
 export class EventCardComponent {
   private readonly utils = inject(GeneralUtilsService);
-  private readonly language = inject(LanguageService);
 
   readonly event = input.required<EventFixture>();
   /** The club's, among which those of the event are. */
@@ -50,15 +47,7 @@ export class EventCardComponent {
     const isShown = event.eventType === 'Fixture' && hasScore(event) && !this.hideScore();
     return isShown && `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
   });
-  protected readonly teams = computed(() => {
-    const { contactLabelIds, eventType } = this.event();
-    const labels = this.contactLabels();
-    const top = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
-    const isForAll = top.length > 1 && top.every((label) => contactLabelIds.includes(label.contactLabelId));
-    if (isForAll) return this.language.text('event.everyone');
-    const teams = contactLabelIds.flatMap((id) => labels.find((label) => label.contactLabelId === id) ?? []);
-    return this.utils.getTeamsSentence(teams, eventType);
-  });
+  protected readonly teams = computed(() => this.utils.invitedSentence(this.event(), this.contactLabels()));
   protected readonly place = computed(() => {
     const { locationAddress, matchLocation } = this.event();
     return [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');

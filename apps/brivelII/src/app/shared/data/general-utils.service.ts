@@ -4,8 +4,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { lightOrDark } from '@common/colours';
+import { calcEvContactLabels } from '@common/events';
+import { isCurrent, isLive } from '@common/members';
 import { sports } from '@common/sports';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
 import { type Observable, Subject } from 'rxjs';
 import { initials } from './person';
 
@@ -88,6 +91,15 @@ export class GeneralUtilsService {
     const names = contactLabels.map(({ name }) => name);
     if (eventType === 'Social' && names.length > 3) return '';
     return new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(names);
+  }
+
+  /** Who is asked to an event: its teams, or everyone. Empty for a social with too many to name. */
+  invitedSentence(event: EventFixture, labels: readonly ContactLabel[]): string {
+    const top = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
+    const isForAll =
+      top.length > 1 && top.every((label) => event.contactLabelIds.includes(label.contactLabelId));
+    if (isForAll) return this.language.text('event.everyone');
+    return this.getTeamsSentence(calcEvContactLabels(event, labels), event.eventType);
   }
 
   /** What reads on the colour: "#333" or white. */
