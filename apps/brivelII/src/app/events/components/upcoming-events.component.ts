@@ -15,6 +15,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
@@ -72,6 +73,7 @@ export class UpcomingEventsComponent {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly adding = inject(AddEditEventService);
+  private readonly language = inject(LanguageService);
   private readonly book = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly router = inject(Router);
@@ -123,7 +125,17 @@ export class UpcomingEventsComponent {
     );
     const shown = this.utils.filterDraftEvents(live, me);
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
-    return upcoming(shown, this.today(), me, answersFor, this.daysAhead());
+    // A team's page is about its own people.
+    const always = team ? [] : this.utils.membersOf(me, club);
+    return upcoming(shown, this.today(), { me, always }, answersFor, this.daysAhead());
+  });
+  /** Whose next days are free, where others of the family have events. */
+  protected readonly free = computed(() => {
+    const { near = [], family = [] } = this.upcoming() ?? {};
+    const isBusy = ({ userAccountId }: { userAccountId: number }) =>
+      near.some(({ people }) => people.some(({ person }) => person.userAccountId === userAccountId));
+    const free = near.length ? family.filter((person) => !isBusy(person)) : [];
+    return new Intl.ListFormat(this.language.locale()).format(free.map(({ firstName }) => firstName));
   });
   /** There is nothing to show, and what could say that there is none didn't come. */
   protected readonly isUnknown = computed(

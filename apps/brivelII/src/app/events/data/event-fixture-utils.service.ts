@@ -197,15 +197,26 @@ export class EventFixtureUtilsService {
       event.contactLabelIds.some((id) =>
         labels.some((label) => label.contactLabelId === id && isLive(label)),
       );
-    const children = relativeIds(member.dependants, club.addressBookId)
-      .sort((a, b) => a - b)
-      .filter((id) => hasTeam && (!invited || invited.includes(id)))
-      .flatMap((id) => this.book.getContactSync(id) ?? [])
+    const children = this.childrenOf(member, club)
+      .filter(({ userAccountId }) => hasTeam && (!invited || invited.includes(userAccountId)))
       // Until the invited people are known, those of its teams are expected to be.
-      .filter((child) => invited || isOnTeam(child, event))
-      .filter((child) => child.address && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));
+      .filter((child) => invited || isOnTeam(child, event));
     if (!children.length && !people.length && isGuest(event, member)) return [member];
     return [...people, ...children];
+  }
+
+  /** The member's children in the club, once it has let them in. */
+  private childrenOf({ dependants }: Contact | CurrentUser, club: ClubRecord): Contact[] {
+    return relativeIds(dependants, club.addressBookId)
+      .sort((a, b) => a - b)
+      .flatMap((id) => this.book.getContactSync(id) ?? [])
+      .filter((child) => child.address && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));
+  }
+
+  /** Those of a family who take part in the club's life: the children, and the member who plays. */
+  membersOf(me: CurrentUser, club: ClubRecord): (Contact | CurrentUser)[] {
+    const plays = me.addressLabels?.some((place) => isLive(place) && place.clubRole.isPlayer);
+    return [...(plays ? [me] : []), ...this.childrenOf(me, club)];
   }
 
   /** Without the drafts that the member may not see yet. */

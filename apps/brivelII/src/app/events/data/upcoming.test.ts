@@ -42,17 +42,23 @@ it('puts the next nine days first, then marks for the weeks behind them, and the
   const social = on(15, { eventType: 'Social' });
   const stranger = on(3, { eventUsersData: { data: [], lastUpdated: 1 } });
   const me = { userAccountId: 1 } as Contact;
-  const { near, later, nextSocial } = upcoming([...events, social, stranger], today, me, () => [me]);
+  const { near, later, nextSocial } = upcoming(
+    [...events, social, stranger],
+    today,
+    { me, always: [] },
+    () => [me],
+  );
   const days = (list: { event: EventFixture }[]) => list.map(({ event }) => event.eventFixtureId);
   expect([days(near), days(later), nextSocial?.event]).toEqual([[0, 9], [10, 20], social]);
 });
 
 it('names the person before their children, whoever has the next event', () => {
-  const [me, child] = [{ userAccountId: 1 }, { userAccountId: 2 }] as Contact[];
+  const [me, child, idle] = [{ userAccountId: 1 }, { userAccountId: 2 }, { userAccountId: 3 }] as Contact[];
   const data = [me, child] as unknown as EventUser[];
   const events = [1, 2].map((day) => on(day, { eventUsersData: { data, lastUpdated: 1 } }));
   const answersFor = ({ eventFixtureId }: EventFixture) => [eventFixtureId === 1 ? child! : me!];
-  expect(upcoming(events, today, me!, answersFor).family).toEqual([me, child]);
+  const family = { me: me!, always: [child!, idle!] };
+  expect(upcoming(events, today, family, answersFor).family).toEqual([me, child, idle]);
 });
 
 it.each([

@@ -25,15 +25,18 @@ export interface Upcoming {
   later: FamilyEvent[];
   /** The next one that doesn't stand among the near ones. */
   nextSocial?: FamilyEvent;
-  /** Who has events, the person first. */
+  /** Who has events, or is always named; the person first. */
   family: Person[];
 }
 
-/** What comes next for the family of `me`. `answersFor` says who of them is asked. */
+/**
+ * What comes next for `me` and their children. `answersFor` says who of them is asked, and `always` are those who are
+ * named without any events, too.
+ */
 export function upcoming(
   events: readonly EventFixture[],
   today: number,
-  me: Pick<Person, 'userAccountId'>,
+  { me, always }: { me: Pick<Person, 'userAccountId'>; always: readonly Person[] },
   answersFor: (event: EventFixture) => Person[],
   daysAhead = NEAR,
 ): Upcoming {
@@ -45,9 +48,8 @@ export function upcoming(
   const until = today + (daysAhead + 1) * DAY;
   const near = coming.filter(({ event }) => startOf(event) < until);
   const later = coming.filter(({ event }) => startOf(event) >= until && !isCancelled(event));
-  const family = new Map(
-    coming.flatMap(({ people }) => people.map(({ person }) => [person.userAccountId, person] as const)),
-  );
+  const asked = coming.flatMap(({ people }) => people.map(({ person }) => person));
+  const family = new Map([...asked, ...always].map((person) => [person.userAccountId, person] as const));
   return {
     near,
     later: later.filter(({ event }) => event.eventType !== 'Social'),

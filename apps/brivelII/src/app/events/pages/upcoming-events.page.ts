@@ -57,7 +57,8 @@ export class UpcomingEventsPage extends LinkedModalScreen {
     const [me, club, labels] = [this.rights.currentUser(), this.currentClub(), this.rights.allLabels() ?? []];
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
     const shown = this.utils.filterDraftEvents((this.events() ?? []).filter(isLiveEvent), me);
-    return upcoming(shown, this.today(), me, answersFor, 365);
+    const always = this.utils.membersOf(me, club);
+    return upcoming(shown, this.today(), { me, always }, answersFor, 365);
   });
   protected readonly family = computed(() => this.upcoming().family);
   protected readonly shown = computed(() => {
