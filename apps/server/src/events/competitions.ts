@@ -18,6 +18,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const { world, club } = session;
     const { competitions } = calendarOf(world, club);
     const known = isNone(competitionId) ? undefined : competitionDoor(session, competitionId, 'manage');
+    insist(!known || known.deletedTimestamp === -1, 'This competition was deleted');
     const view = new EventView(session);
     const before = known?.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const contactLabelIds = named.map((one) => label(session, one, 'see').contactLabelId);
@@ -59,8 +60,11 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     insist(session.managesSomething || keepsCodes, 'Only managers can do this');
     const { venues } = calendarOf(world, club);
     const known = isNone(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
-    const changes = Object.entries(sent).filter(
-      ([name, value]) => !isDeepStrictEqual(value, known?.[name as keyof EventVenue]),
+    // One that is live comes without this field.
+    const live = { deleted: -1 };
+    const before: Partial<EventVenue> = { ...live, ...known };
+    const changes = Object.entries({ ...live, ...sent }).filter(
+      ([name, value]) => !isDeepStrictEqual(value, before[name as keyof EventVenue]),
     );
     const address = writable(
       Object.fromEntries(changes) as Partial<EventVenue>,
@@ -80,8 +84,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     insist(!kestroUrl || !isTaken, 'Another venue has this link');
     const addressId = known?.addressId ?? 5000 + world.nextId('venue');
     const saved: EventVenue = {
-      deleted: -1,
-      ...known,
+      ...before,
       ...address,
       venueName,
       addressId,

@@ -119,7 +119,7 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
   }
 
   private keep(venue: EventVenue, kestroUrl: string): Promise<EventVenue | false> {
-    return this.events.saveAddress({ ...venue, kestroUrl });
+    return this.events.saveAddress(venue, { kestroUrl });
   }
 }
 

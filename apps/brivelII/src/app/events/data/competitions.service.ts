@@ -6,6 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown, type Known } from '@common/first-known';
@@ -95,6 +96,14 @@ export class CompetitionsService {
   getCompetitionById(competitionId: number): Competition | false {
     if (competitionId === -1) return blank();
     return this.live.find((competition) => competition.competitionId === competitionId) ?? false;
+  }
+
+  /** As the server has it now, with what others changed meanwhile; false when that can't be had, which the person was told. */
+  async latest(competition: Competition): Promise<Competition | false> {
+    const { competitionId } = competition;
+    if (competitionId === -1) return competition;
+    const answer = await told(this.toasts, this.wss.request('allCompetitions', {}));
+    return answer && (answer.competitions.find((one) => one.competitionId === competitionId) ?? competition);
   }
 
   /** False when the server refused, which the person was told. */

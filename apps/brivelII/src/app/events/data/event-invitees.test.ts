@@ -6,6 +6,7 @@ import { type BehaviorSubject, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
+import { withOwnChanges } from './competition-form';
 import { CompetitionsService } from './competitions.service';
 import { EventFixtureService } from './event-fixture.service';
 import { isDraft, TeamsheetService } from './teamsheet.service';
@@ -199,4 +200,29 @@ it('says when the competitions couldn’t be loaded, and loads them at another t
   expect(await listed()).toBe(false);
   await competitions.loadAgain();
   expect((await listed()) || []).toContainEqual(expect.objectContaining({ title: 'Harbour Cup' }));
+});
+
+it('saves what was changed of a venue or competition over what others made of it meanwhile', async () => {
+  const { device, service } = await open('Gwenllian Prys-Abercrombie');
+  const { venues, competitions: kept } = calendarOf(device.world, 'saltmarsh');
+  const found = (await service.getEventFixtureAddresses()) || [];
+  const venue = found[0]!;
+  venues.set(venue.addressId, { ...venue, postCode: 'SM1 2AB' });
+  const renamed = await service.saveAddress(venue, { venueName: 'Harbour Field' });
+  expect(renamed).toMatchObject({ venueName: 'Harbour Field', postCode: 'SM1 2AB' });
+
+  await service.saveAddress(venue, { deleted: Date.now() });
+  expect(await service.saveAddress(venue, { venueName: 'Too late' })).toBe(false);
+  expect(await service.saveAddress(venue, { deleted: -1 })).toMatchObject({ deleted: -1 });
+  expect(venues.get(venue.addressId)).toMatchObject({ venueName: 'Harbour Field', deleted: -1 });
+
+  const competitions = TestBed.inject(CompetitionsService);
+  const [before] = await competitions.getAllComps();
+  const { competitionId, competitionLabels = [] } = before!;
+  const teams = [...competitionLabels, { contactLabelId: 1 }];
+  kept.set(competitionId, { ...before!, description: 'Twelve sides', competitionLabels: teams });
+  const latest = (await competitions.latest(before!)) as Competition;
+  expect(withOwnChanges(latest, before!, { ...before!, title: 'Premier' })).toMatchObject({
+    ...{ title: 'Premier', description: 'Twelve sides', competitionLabels: teams },
+  });
 });

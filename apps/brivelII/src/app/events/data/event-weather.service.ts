@@ -75,7 +75,12 @@ export class EventWeatherService {
     const place = { ...venue, ...position };
     await this.events.keepWithEvent(event.eventFixtureId, { locationAddress: place });
     const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
-    if (isOurs && this.rights.manages(event)) await this.events.saveAddress(place);
+    if (isOurs && this.rights.manages(event)) {
+      const kept = await this.events.getEventFixtureAddresses();
+      // The club may have deleted it since.
+      const known = kept && kept.find(({ addressId }) => addressId === venue.addressId);
+      if (known) await this.events.saveAddress(known, position);
+    }
     return place;
   }
 }

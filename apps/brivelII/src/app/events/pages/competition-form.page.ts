@@ -12,7 +12,7 @@ import { calcSportCode } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { cleanCompetition, fromLeague, leaguePlatform } from '../data/competition-form';
+import { cleanCompetition, fromLeague, leaguePlatform, withOwnChanges } from '../data/competition-form';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import type { ImportedCell } from '../events.screens';
@@ -35,9 +35,11 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   readonly contactLabel = input<ContactLabel>();
   readonly importData = input<ImportedCell>();
 
-  protected readonly competition = linkedSignal(() =>
-    fromLeague(this.competitions.getCompetitionById(this.competitionId() ?? -1), this.importData()),
+  /** As the form found it. */
+  private readonly before = computed(() =>
+    fromLeague(this.competitions.getCompetitionById(this.competitionId() ?? -1), undefined),
   );
+  protected readonly competition = linkedSignal(() => fromLeague(this.before(), this.importData()));
   /** Where its table comes from, by the club's sport and country. */
   protected readonly sportCountry = computed(() => {
     const team = this.contactLabel();
@@ -47,9 +49,12 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   protected readonly types = ['League', 'Cup'] as const;
 
   protected readonly save = new Task(async () => {
-    const { contactLabelId } = this.contactLabel() ?? {};
+    const before = this.before();
+    const latest = await this.competitions.latest(before);
+    if (!latest) return;
+    const changed = withOwnChanges(latest, before, this.competition());
     const saved = await this.competitions.saveCompetition(
-      cleanCompetition(this.competition(), contactLabelId),
+      cleanCompetition(changed, this.contactLabel()?.contactLabelId),
     );
     if (saved) await this.close(saved);
   });

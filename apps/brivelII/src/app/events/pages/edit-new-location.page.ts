@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -55,8 +55,9 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     'state',
     'postCode',
   ];
-  protected readonly venue = linkedSignal(() => this.location());
-  protected readonly changed = signal(false);
+  private readonly changes = signal<Partial<EventVenue>>({});
+  protected readonly venue = computed(() => ({ ...this.location(), ...this.changes() }));
+  protected readonly changed = computed(() => Object.keys(this.changes()).length > 0);
   protected readonly doneLookup = signal(false);
   protected readonly showOveride = signal(false);
   /** Where the map was drawn first. */
@@ -87,9 +88,10 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   );
 
   protected readonly save = new Task(async () => {
-    const saved = await this.events.saveAddress({
-      ...this.venue(),
-      venueName: this.venue().venueName.trim(),
+    const venueName = this.venue().venueName.trim();
+    const saved = await this.events.saveAddress(this.location(), {
+      ...this.changes(),
+      ...(venueName !== this.location().venueName && { venueName }),
     });
     if (!saved) {
       return void this.toasts.presentToastWithOptions('events.editEvent.editNewlocation.errorSavingVenue');
@@ -121,8 +123,7 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   }
 
   protected change(fields: Partial<EventVenue>): void {
-    this.changed.set(true);
-    this.venue.update((venue) => ({ ...venue, ...fields }));
+    this.changes.update((changes) => ({ ...changes, ...fields }));
   }
 
   /** What is typed into the address makes the place on the map wrong. */

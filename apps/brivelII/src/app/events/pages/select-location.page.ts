@@ -55,7 +55,7 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
       !(await this.alerts.confirm(venue.venueName, text, 'events.editEvent.selectLocation.delete'))
     )
       return;
-    const saved = await this.events.saveAddress({ ...venue, deleted: isDeleted ? -1 : Date.now() });
+    const saved = await this.events.saveAddress(venue, { deleted: isDeleted ? -1 : Date.now() });
     if (!saved) return;
     this.venues.update((all) => all && all.map((one) => (one.addressId === saved.addressId ? saved : one)));
   });
