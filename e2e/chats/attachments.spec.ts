@@ -45,6 +45,37 @@ test('a photo and a moving picture reach the others', async ({ page, colleague }
   await expect(colleague.getByRole('img', { name: 'hockey stick GIF' })).toBeVisible();
 });
 
+test('a moving picture and a document wait in their chat, like a text, until they are sent', async ({
+  page,
+}) => {
+  await open(page);
+  await attach(page, 'Gif');
+  await page.getByPlaceholder('Search GIFs').fill('hockey');
+  await page.getByRole('button', { name: 'hockey stick GIF' }).click();
+  await attach(page, 'Club Documents');
+  await page.locator('ion-modal').getByText('How to find us').click();
+  const footer = page.locator('app-chat-footer');
+  await expect(footer).toContainText('How to find us');
+
+  const turnTo = async (title: string) => {
+    await page.goBack();
+    await page.locator('app-chat-row', { hasText: title }).click();
+    await expect(page.locator('app-chat h1', { hasText: title })).toBeVisible();
+  };
+  await turnTo('Tour committee');
+  await expect(footer).not.toContainText('How to find us');
+  await turnTo('Women’s 2nds');
+  await expect(footer.getByRole('img', { name: 'hockey stick GIF' })).toBeVisible();
+  await expect(footer).toContainText('How to find us');
+  await page.getByRole('button', { name: 'Send' }).click();
+  const sent = page.locator('app-chat-message').last();
+  await expect(sent.getByRole('img', { name: 'hockey stick GIF' })).toBeVisible();
+  await expect(sent).toContainText('How to find us');
+  await page.reload();
+  await expect(sent).toContainText('How to find us');
+  await expect(footer).not.toContainText('How to find us');
+});
+
 test('a message whose photo doesn’t get through stays, and goes out with it at the second try', async ({
   page,
   server,

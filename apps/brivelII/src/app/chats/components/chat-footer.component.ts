@@ -105,7 +105,7 @@ export class ChatFooterComponent {
       this.conversationId();
       untracked(() => {
         this.takeDraft(this.chat().pendingMessageText);
-        this.pendingAttachments.set([]);
+        this.pendingAttachments.set(this.chat().pendingDocuments ?? []);
       });
     });
     this.chats.prepared
@@ -132,7 +132,7 @@ export class ChatFooterComponent {
   private takeDraft(draft?: string): void {
     const { prepared, typed } = partsOfDraft(draft);
     this.text.set(typed);
-    this.preText.set(prepared);
+    this.preText.set(prepared + (this.chat().pendingMarkup ?? ''));
   }
 
   protected changeInput(text: string): void {
@@ -142,9 +142,12 @@ export class ChatFooterComponent {
   }
 
   private keepDraft(): void {
-    const { prepared } = partsOfDraft(this.preText());
-    const draft = [prepared, this.text()].filter(Boolean).join(' ');
-    this.chats.keepDraft(this.conversationId(), draft);
+    const { prepared, typed: pendingMarkup } = partsOfDraft(this.preText());
+    this.chats.keepDraft(this.conversationId(), {
+      pendingMessageText: [prepared, this.text()].filter(Boolean).join(' '),
+      pendingMarkup,
+      pendingDocuments: this.pendingAttachments(),
+    });
   }
 
   /** With a keyboard, Enter sends and Shift begins a new line. */
@@ -163,7 +166,10 @@ export class ChatFooterComponent {
       writeText: (text) => this.changeInput([this.text().trim(), text].filter(Boolean).join(' ')),
       currentClub: this.currentClub(),
       unsentText: this.text() + this.preText(),
-      textCallback: (markup) => this.preText.update((before) => before + markup),
+      textCallback: (markup) => {
+        this.preText.update((before) => before + markup);
+        this.keepDraft();
+      },
       clubDocuments: (document) => this.attachDocument(document),
     });
   }
@@ -175,6 +181,7 @@ export class ChatFooterComponent {
 
   protected removeAttachment(index: number): void {
     this.pendingAttachments.update((attachments) => attachments.filter((_, at) => at !== index));
+    this.keepDraft();
   }
 
   protected clearPreText(): void {
@@ -210,7 +217,7 @@ export class ChatFooterComponent {
     this.preText.set('');
     this.pendingAttachments.set([]);
     this.field().nativeElement.focus();
-    this.chats.keepDraft(chat.conversationId, '');
+    this.keepDraft();
     if (chat.pendingQuotedMessage) void this.clearQuoted();
     await sent;
   }
@@ -236,6 +243,9 @@ export class ChatFooterComponent {
     if (document === 'explain') {
       const inputs = { currentClub: this.currentClub() };
       void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
-    } else this.pendingAttachments.update((attachments) => [...attachments, attachmentOf(document)]);
+      return;
+    }
+    this.pendingAttachments.update((attachments) => [...attachments, attachmentOf(document)]);
+    this.keepDraft();
   }
 }

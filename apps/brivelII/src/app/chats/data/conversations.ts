@@ -474,12 +474,12 @@ function updated(sent: Conversation, held: Conversation | undefined): Conversati
     (latestMessage && pollIdOf(latestMessage)) !== (known && pollIdOf(known));
   const messages = [...(sent.messages ?? []), ...(latestMessage && isNew ? [latestMessage] : [])];
   if (!held) return { ...sent, messages };
-  const { pendingMessageText, pendingQuotedMessage, image, localImage } = held;
+  const { pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage, image, localImage } =
+    held;
   const merged: Conversation = {
     ...sent,
     messages,
-    pendingMessageText,
-    pendingQuotedMessage,
+    ...{ pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage },
     ...(image === sent.image && { localImage }),
   };
   if (!own || !userConversationData) return merged;

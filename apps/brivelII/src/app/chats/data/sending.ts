@@ -35,6 +35,9 @@ const ROUNDS = 2;
 /** How long it shows that a message to many has gone out. */
 const SENT_SHOWS = 2000;
 
+/** What waits in a conversation to be sent. */
+export type Draft = Pick<Conversation, 'pendingMessageText' | 'pendingMarkup' | 'pendingDocuments'>;
+
 const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /** The person's messages on their way out, those of others coming in, and who has seen what. */
@@ -56,6 +59,7 @@ export abstract class Sending extends Messages {
   private readonly typedAt = new Map<number, number>();
   private lastWritten = 0;
   private messageQueuedThisSession = false;
+  private readonly drafted = new Set<number>();
   private draftTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
@@ -95,13 +99,14 @@ export abstract class Sending extends Messages {
   }
 
   /** Keeps what is being written; it is stored once the person pauses. */
-  keepDraft(conversationId: number, pendingMessageText: string): void {
-    this.stored.show(conversationId, (chat) => ({ ...chat, pendingMessageText }));
+  keepDraft(conversationId: number, draft: Draft): void {
+    this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
+    this.drafted.add(conversationId);
     clearTimeout(this.draftTimer);
-    this.draftTimer = setTimeout(
-      () => this.quietly(this.stored.change(conversationId, (chat) => ({ ...chat }))),
-      DRAFT_PAUSE,
-    );
+    this.draftTimer = setTimeout(() => {
+      for (const id of this.drafted) this.quietly(this.stored.change(id, (chat) => ({ ...chat })));
+      this.drafted.clear();
+    }, DRAFT_PAUSE);
   }
 
   /** Has a text wait in a conversation, ready to be sent. */

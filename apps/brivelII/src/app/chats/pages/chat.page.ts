@@ -148,7 +148,8 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     const { userAccountId } = this.clubs.SUPPORT_USER;
     const support = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
-    if (!chat || !this.assistant.botThinking()) return undefined;
+    const question = chat?.messages.at(-1);
+    if (!chat || !question || !isSent(question) || !this.assistant.botThinking()) return undefined;
     const message = this.chats.newMessage(this.language.text('chatView.bot.thinking'), chat);
     const { conversationUserId = -1 } = support ?? {};
     return { ...message, userAccountId, conversationUserId, quotedMessageId: -1 };
