@@ -68,7 +68,7 @@ test('who was ticked off at the ground without a network counts as there', async
   const id = plan(server.world, 0.4, ['Sami Haddad', 'Stefan Georgiou']);
   await page.goto(`/app/events/open/${id}`);
   await page.getByRole('button', { name: 'Mark attendance' }).click(start);
-  const row = page.getByRole('checkbox').filter({ hasText: 'Sami Haddad' });
+  const row = page.getByRole('checkbox').filter({ hasText: 'Haddad, Sami' });
   await expect(row).toBeVisible();
   await context.setOffline(true);
   server.cut();
