@@ -25,7 +25,10 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
         />
       }
       @if (selected(); as outcome) {
-        <text x="18" y="21.5" text-anchor="middle">{{ performance()[outcome] }}</text>
+        <text x="18" y="19.5" text-anchor="middle">{{ performance()[outcome] }}</text>
+        <text x="18" y="25" text-anchor="middle" class="what">
+          {{ 'teamPage.stats.' + outcome | translate }}
+        </text>
       }
     </svg>
     <div class="counts">
@@ -73,6 +76,10 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
     text {
       font: 800 10px var(--font);
       fill: var(--ink);
+    }
+    .what {
+      font: 650 4px var(--font);
+      fill: var(--ink-soft);
     }
     .counts {
       flex: 1;

@@ -41,6 +41,9 @@ import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
     :host {
       --column: 1100px;
     }
+    app-contact-label-icon {
+      margin-inline-end: var(--space-2);
+    }
   `,
 })
 export class TeamStatsPage extends ModalScreen<void> {
