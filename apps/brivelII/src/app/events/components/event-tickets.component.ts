@@ -116,7 +116,9 @@ export class EventTicketsComponent {
       const { userAccountId } = this.currentUser();
       const state = await this.service.startEventTicketStuff(this.event(), this.people(), userAccountId);
       const { eventFixtureId } = this.event();
-      return state && { eventFixtureId, state, holders: await this.passHolders(state.passProducts) };
+      // Who has a pass would be sold a ticket else.
+      const holders = state && (await this.passHolders(state.passProducts));
+      return holders && { eventFixtureId, state, holders };
     },
   });
   /** What is known of the event stays while it is asked for again, and with it what was ticked. */
@@ -185,11 +187,13 @@ export class EventTicketsComponent {
     });
   }
 
-  private async passHolders(passes: readonly Product[]): Promise<ReadonlyMap<number, number>> {
+  /** By person, the pass that they have. False when that can't be found out. */
+  private async passHolders(passes: readonly Product[]): Promise<ReadonlyMap<number, number> | false> {
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
     const holders = new Map<number, number>();
     for (const id of ids.length ? this.people() : []) {
       const invoice = await this.pus.userHasProduct(id, ids);
+      if (invoice === undefined) return false;
       if (!invoice) continue;
       const bought = invoice.invoiceProducts[0]?.stripeProductId;
       // Who pays less has the same pass.

@@ -267,12 +267,17 @@ export class EventFeesService {
     );
   }
 
-  /** Who needs no ticket for an event: they have a pass that is good for it. */
-  async passHolders({ stripeProductIds }: EventFixture, people: number[]): Promise<ReadonlySet<number>> {
-    const products = (people.length && (await this.initProducts(false, stripeProductIds ?? []))) || [];
+  /** Who needs no ticket for an event: they have a pass that is good for it. Undefined when nobody can say. */
+  async passHolders(
+    { stripeProductIds = [] }: EventFixture,
+    people: number[],
+  ): Promise<ReadonlySet<number> | undefined> {
+    if (!people.length || !stripeProductIds?.length) return new Set();
+    const products = await this.initProducts(false, stripeProductIds);
+    if (!products) return undefined;
     const passes = products.filter(
       ({ stripeProductId, stripeProductTypeId }) =>
-        stripeProductTypeId === ProductType.Pass && stripeProductIds?.includes(stripeProductId),
+        stripeProductTypeId === ProductType.Pass && stripeProductIds.includes(stripeProductId),
     );
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
     return ids.length ? this.payments.whoHasProduct(people, ids) : new Set();

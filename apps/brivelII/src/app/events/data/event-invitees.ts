@@ -243,15 +243,15 @@ export abstract class EventInvitees extends EventSync {
     return { ...event, eventUsersData: { ...eventUsersData, data } };
   }
 
-  /** What a member was picked for between two times. */
+  /** What a member was picked for between two times. False when the server refused, which the person was told. */
   async getUsersSelectedEvents(
     startDate: number,
     endDate: number,
     targetUserAccountId: number,
-  ): Promise<EventUser[]> {
+  ): Promise<EventUser[] | false> {
     const request = this.wss.request('usersSelectedEvents', { targetUserAccountId, startDate, endDate });
     const answer = await told(this.toasts, request);
-    return answer ? answer.selectedEventUsers : [];
+    return answer && answer.selectedEventUsers;
   }
 
   /** Finds out who paid for a place, when the event sells some. True when there was something to learn. */

@@ -155,23 +155,17 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    let asked = false;
     const ready = effect(() => {
-      const event = this.event();
-      if (!event || !this.rights.members() || !this.rights.allLabels()) return;
-      if (!event.eventUsersData) {
-        if (!asked) untracked(() => void this.findPeople());
-        asked = true;
-        return;
-      }
+      if (!this.event() || !this.rights.members() || !this.rights.allLabels()) return;
       ready.destroy();
-      untracked(() => void this.setUpView());
+      untracked(() => void this.findPeople());
     });
   }
 
   protected async findPeople(): Promise<void> {
     this.lacksPeople.set(false);
-    this.lacksPeople.set(!(await this.events.getInviteData(this.eventFixtureId())));
+    const isTold = this.event()?.eventUsersData ?? (await this.events.getInviteData(this.eventFixtureId()));
+    this.lacksPeople.set(!isTold || !(await this.setUpView()));
   }
 
   protected nameOf({ contact }: EventUser): string {
@@ -250,9 +244,10 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     );
   }
 
-  private async setUpView(): Promise<void> {
+  /** False when nobody can say who is to pay. */
+  private async setUpView(): Promise<boolean> {
     const event = this.event();
-    if (!event?.eventUsersData) return;
+    if (!event?.eventUsersData) return false;
     const { addressBookId } = this.clubs.getCurrentClub();
     const isMatch = event.eventType === 'Fixture';
     const summary = this.utils.checkInviteData(event, event.eventUsersData, addressBookId, {
@@ -262,6 +257,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const targets = this.targetUserAccountIds();
     const ids = people.map(({ userAccountId }) => userAccountId);
     const passes = isMatch || targets.length ? new Set() : await this.fees.passHolders(event, ids);
+    if (!passes) return false;
     const charged = people.filter(({ userAccountId, player }) =>
       targets.length
         ? targets.includes(userAccountId)
@@ -279,6 +275,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     if (rows.length) void this.predict.run();
     if (isMatch) void this.checkMemberships(rows);
     if (targets.length) void this.fees.howTo(event);
+    return true;
   }
 
   private async checkMemberships(rows: readonly FeeRow[]): Promise<void> {

@@ -156,7 +156,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     loader: async () => {
       const event = untracked(this.only);
       const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-      return event ? this.fees.passHolders(event, people) : new Set<number>();
+      const holders = event && (await this.fees.passHolders(event, people));
+      // Then nobody is said to lack a ticket.
+      if (!holders) throw new Error('Nobody knows who has a pass');
+      return holders;
     },
   });
   /** Who is here, has not paid, and was not asked to. */

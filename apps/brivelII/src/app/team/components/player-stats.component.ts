@@ -69,7 +69,7 @@ export class PlayerStatsComponent {
         this.events.getUsersSelectedEvents(start, end, userAccountId),
         this.events.findClubEvents(start, end, ['Fixture'], ids),
       ]);
-      if (!events) throw new Error('The matches are not known');
+      if (!events || !picked) throw new Error('The matches are not known');
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
       // Somebody may have helped out another team.
       const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));

@@ -108,7 +108,8 @@ export class TeamStatsBoxComponent {
   private async download(): Promise<void> {
     const text = (key: string) => this.language.text(`teamPage.stats.${key}`);
     const headings = ['firstName', 'lastName', ...this.columns()].map(text);
-    const rows = this.stats.teamMembers() ?? [];
+    const rows = this.stats.teamMembers();
+    if (!rows) return;
     const suffix = this.isCricket() ? `-${this.stats.statType()}` : '';
     await this.csv.makeCVS(
       headings,

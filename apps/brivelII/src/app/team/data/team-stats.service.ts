@@ -91,9 +91,8 @@ export class TeamStatsService {
     }),
     loader: async ({ params: { team, matches, sportCodeId, statType } }): Promise<MemberRow[]> => {
       const ids = matches.map(({ eventFixtureId }) => eventFixtureId);
-      // What can't be had leaves its columns at nothing.
       const none = new Map<number, EventUser[]>();
-      const invited = ids.length ? await this.events.getEventFixturesUsers(ids).catch(() => none) : none;
+      const invited = ids.length ? await this.events.getEventFixturesUsers(ids) : none;
       const members = await this.players(team, [...invited.values()].flat());
       const rows = memberRows(members, matches, invited, sportCodeId);
       if (!isCricket(sportCodeId)) return rows;
@@ -108,10 +107,17 @@ export class TeamStatsService {
       });
     },
   });
-  readonly teamMembers = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
+  /** False when nobody could say who was asked and picked. */
+  readonly teamMembers = computed(() =>
+    this.table.hasValue() ? this.table.value() : !this.table.error() && undefined,
+  );
 
   lookAgain(): void {
     this.found.reload();
+  }
+
+  lookForMembers(): void {
+    this.table.reload();
   }
 
   /** Who plays there, and who was picked for a match without being on the team. */

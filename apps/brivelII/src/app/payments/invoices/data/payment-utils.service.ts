@@ -155,15 +155,22 @@ export class PaymentUtilsService {
     return hasCards(await this.latestProducts(), liveLabelIds(addressLabels), place);
   }
 
-  /** The invoice by which a member has one of these products, or false. */
-  async userHasProduct(userAccountId: number, stripeProductIds: number[]): Promise<Invoice | false> {
+  /** The invoice by which a member has one of these products, or false; undefined when that can't be found out. */
+  async userHasProduct(
+    userAccountId: number,
+    stripeProductIds: number[],
+  ): Promise<Invoice | false | undefined> {
     const invoices = await this.heldInvoices(userAccountId, stripeProductIds);
-    return invoices.find(isPaid) ?? invoices[0] ?? false;
+    return invoices && (invoices.find(isPaid) ?? invoices[0] ?? false);
   }
 
-  /** Of several members at once. Nobody, when that can't be found out. */
-  async whoHasProduct(people: number[], stripeProductIds: number[]): Promise<ReadonlySet<number>> {
-    return new Set((await this.heldBy(people, stripeProductIds)).keys());
+  /** Of several members at once; undefined when that can't be found out. */
+  async whoHasProduct(
+    people: number[],
+    stripeProductIds: number[],
+  ): Promise<ReadonlySet<number> | undefined> {
+    const held = await this.heldBy(people, stripeProductIds);
+    return held && new Set(held.keys());
   }
 
   /** What to offer somebody and their children in a place. Nobody is offered a pass that they have. */
@@ -178,7 +185,7 @@ export class PaymentUtilsService {
       const passes = own.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
       const ids = passes.map(({ stripeProductId }) => stripeProductId);
       const held = passes.length ? await this.heldInvoices(userAccountId, ids) : [];
-      const lines = held.flatMap(({ invoiceProducts }) => invoiceProducts);
+      const lines = held?.flatMap(({ invoiceProducts }) => invoiceProducts) ?? [];
       const isHeld = ({ stripeProductId, concessionaryProducts }: Product) =>
         lines.some((line) =>
           [stripeProductId, ...concessionaryProducts.map((row) => row.stripeProductId)].includes(
@@ -186,7 +193,7 @@ export class PaymentUtilsService {
           ),
         );
       for (const product of own) {
-        const isOffered = !passes.includes(product) || !isHeld(product);
+        const isOffered = !passes.includes(product) || (!!held && !isHeld(product));
         if (isOffered && !offered.has(product.stripeProductId)) offered.set(product.stripeProductId, product);
       }
     }
@@ -230,18 +237,26 @@ export class PaymentUtilsService {
   }
 
   /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */
-  private async heldInvoices(userAccountId: number, stripeProductIds: number[]): Promise<Invoice[]> {
-    return (await this.heldBy([userAccountId], stripeProductIds)).get(userAccountId) ?? [];
+  private async heldInvoices(
+    userAccountId: number,
+    stripeProductIds: number[],
+  ): Promise<Invoice[] | undefined> {
+    const held = await this.heldBy([userAccountId], stripeProductIds);
+    return held && (held.get(userAccountId) ?? []);
   }
 
-  /** By member; who has none is missing. */
-  private async heldBy(people: number[], stripeProductIds: number[]): Promise<Map<number, Invoice[]>> {
+  /** By member; who has none is missing. Undefined when the server can't say, which the person was told. */
+  private async heldBy(
+    people: number[],
+    stripeProductIds: number[],
+  ): Promise<Map<number, Invoice[]> | undefined> {
     const club = this.clubs.getCurrentClub();
     await this.settlement.gotAutoPay(
       club,
       people.map((userAccountId) => ({ userAccountId })),
     );
     const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, people);
+    if (!answer) return undefined;
     const isHeld = (invoice: Invoice) => {
       if (isPaid(invoice)) return true;
       const { refundedTimestamp, paymentType, paidById = 0, goCardlessMandateId = 0 } = invoice;
@@ -256,7 +271,7 @@ export class PaymentUtilsService {
       );
     };
     const held = people.map((id) => {
-      const invoices = (answer && answer.userInvoiceMap[id]) || [];
+      const invoices = answer.userInvoiceMap[id] ?? [];
       return [id, invoices.filter(isHeld)] as const;
     });
     return new Map(held.filter(([, invoices]) => invoices.length));

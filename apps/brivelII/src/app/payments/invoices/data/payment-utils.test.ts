@@ -47,7 +47,7 @@ it('shows a parent what the family has to pay, and whose it is', async () => {
 });
 
 it('offers a family a pass until all of them have it', async () => {
-  const { buy, utils, me, world } = await open('Noor Haddad');
+  const { buy, utils, me, world, trouble } = await open('Noor Haddad');
   const treasurer = { userId: world.personNamed('Bo Li').userAccountId };
   const { ledgerOf } = await import('../../../../../../server/src/payments/invoices/ledger');
   const offers = async () => {
@@ -56,6 +56,9 @@ it('offers a family a pass until all of them have it', async () => {
     return products.map(({ title }) => title);
   };
   expect(await offers()).toEqual(['Ten trainings', 'Five trainings']);
+  // They may have them already.
+  trouble('getUsersHaveProduct', { refuse: 'Not today' });
+  expect(await utils.whoHasProduct([me().userAccountId], [6])).toBeUndefined();
   const family = ['Noor', 'Sami', 'Laila'].map((name) => world.personNamed(`${name} Haddad`).userAccountId);
   for (const [index, userAccountId] of family.entries()) {
     expect(await offers()).toContain('Ten trainings');

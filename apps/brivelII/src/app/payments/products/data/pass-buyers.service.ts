@@ -31,7 +31,9 @@ export class PassBuyersService {
     const ids = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
     const buyers: PassBuyers = { holders: [], usersCanBuy: [] };
     for (const member of [me, ...children.flat()]) {
-      if (await this.pus.userHasProduct(member.userAccountId, ids)) buyers.holders.push(member);
+      const held = await this.pus.userHasProduct(member.userAccountId, ids);
+      if (held === undefined) return false;
+      if (held) buyers.holders.push(member);
       else if (isFor(pass, liveLabelIds(member.addressLabels))) buyers.usersCanBuy.push(member);
     }
     return buyers;
