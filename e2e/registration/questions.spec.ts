@@ -33,3 +33,17 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
     .map(({ fields }) => fields['registrationOption'] as { value: { userAccountId: number } });
   expect(new Set(given.map(({ value }) => value.userAccountId))).toEqual(new Set([userAccountId]));
 });
+
+test('what is found out late never moves the events, and has its place above them the next time', async ({
+  page,
+}) => {
+  const events = page.locator('app-upcoming-events');
+  const due = page.getByText('The club needs some information from you');
+  const topOf = async (part: typeof due) => (await part.boundingBox())?.y ?? 0;
+  await page.goto('/app/dashboard');
+  await expect(due).toBeAttached();
+  expect(await topOf(due)).toBeGreaterThan(await topOf(events));
+  await page.reload();
+  await expect(due).toBeVisible();
+  expect(await topOf(due)).toBeLessThan(await topOf(events));
+});

@@ -204,7 +204,8 @@ export abstract class AddressBook {
 
   /** Asks for the person and their children, whose places say what concerns them. */
   private async askForFamily(ids = this.familyIds()): Promise<void> {
-    this.basics.family.next(undefined);
+    // What the device has of them stays in sight meanwhile.
+    if (this.basics.family.value === false) this.basics.family.next(undefined);
     await this.fetch(ids, true);
   }
 

@@ -1,4 +1,4 @@
-import { NgComponentOutlet } from '@angular/common';
+import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
@@ -49,6 +49,7 @@ import { WelcomeCardComponent } from './welcome-card.component';
     MobileHeaderComponent,
     MobileHeaderSearchComponent,
     NgComponentOutlet,
+    NgTemplateOutlet,
     NoTeamsConnectedComponent,
     TranslatePipe,
     UserImageComponent,
@@ -92,7 +93,7 @@ export class DashboardComponent {
   protected readonly search = viewChild(MobileHeaderSearchComponent);
   /** Who is yet to be let in sees nothing of the club but that. */
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
-  protected readonly registrationFormDue = toSignal(this.registration.formDue, { initialValue: false });
+  protected readonly registrationFormDue = toSignal(this.registration.formDue);
   protected readonly hasWaitingRoom = inject(Router).config.some(({ path }) => path?.startsWith('club'));
   protected readonly noTeams = toSignal(this.family.noTeams);
   protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });

@@ -1,25 +1,47 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { formsDue } from '@app/session/data/stored-login.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { followJob } from '@app/shared/data/follow-job';
-import { map, type Observable, of, startWith } from 'rxjs';
+import {
+  combineLatest,
+  concat,
+  distinctUntilChanged,
+  filter,
+  from,
+  map,
+  type Observable,
+  of,
+  switchMap,
+  tap,
+} from 'rxjs';
 
 /** The way to the club's registration, once that area is there. */
 @Injectable({ providedIn: 'root' })
 export class RegistrationDeskService {
+  private readonly account = inject(UserAccountService);
+  private readonly firstView = inject(FirstViewService);
   private readonly injector = inject(Injector);
+  private readonly storage = inject(KeyValueStorage);
   private readonly slot = inject(AREA_SLOTS).find(({ registration }) => registration)?.registration;
   private opened?: Promise<RegistrationDesk>;
   private readonly forms = async () =>
     ((await this.slot?.(this.injector)) as RegistrationDesk).regFormRequired;
 
-  /** The person or a dependant still has a form to fill in. */
-  readonly formDue: Observable<boolean> = this.slot
-    ? followJob(inject(FirstViewService).after(this.forms), this.injector).pipe(
-        map((forms) => !!forms?.length),
-        startWith(false),
+  /**
+   * The person or a dependant still has a form to fill in. "known" is what the last start found: that has its place on
+   * home from the first moment. What is "new" comes when home stands there already.
+   */
+  readonly formDue: Observable<'known' | 'new' | undefined> = this.slot
+    ? combineLatest([this.account.currentUser, this.account.clubService.currentClub]).pipe(
+        filter(([{ userAccountId }, { club }]) => !!userAccountId && !!club),
+        map(([{ userAccountId }, { club }]) => `${userAccountId}@${club}`),
+        distinctUntilChanged(),
+        switchMap((place) => this.formDueAt(place)),
       )
-    : of(false);
+    : of(undefined);
 
   desk(): Promise<RegistrationDesk> | undefined {
     if (!this.opened) {
@@ -33,5 +55,30 @@ export class RegistrationDeskService {
 
   async openRegistrationForm(): Promise<void> {
     await (await this.desk())?.openRegistrationForm();
+  }
+
+  private formDueAt(place: string): Observable<'known' | 'new' | undefined> {
+    const found = followJob(this.firstView.after(this.forms), this.injector).pipe(
+      map((forms) => !!forms?.length),
+      tap((isDue) => void this.keep(place, isDue)),
+    );
+    return from(this.kept()).pipe(
+      map((places) => places.includes(place)),
+      switchMap((wasDue) =>
+        concat(of(wasDue), found).pipe(map((isDue) => (isDue ? (wasDue ? 'known' : 'new') : undefined))),
+      ),
+    );
+  }
+
+  private async kept(): Promise<string[]> {
+    return (await this.storage.get(formsDue).catch(() => ''))?.split(' ') ?? [];
+  }
+
+  private async keep(place: string, isDue: boolean): Promise<void> {
+    const places = await this.kept();
+    if (places.includes(place) === isDue || !this.account.rememberMe) return;
+    const others = places.filter((one) => one && one !== place);
+    // Without room on the device the row only comes a little later.
+    await this.storage.set(formsDue, [...others, ...(isDue ? [place] : [])].join(' ')).catch(() => undefined);
   }
 }

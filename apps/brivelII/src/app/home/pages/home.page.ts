@@ -41,7 +41,9 @@ export class HomePage implements ViewDidEnter {
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly clubPage = this.isMobile ? undefined : this.load(({ home }) => home?.club);
+  /** It stands beside the dashboard on a wide window, and has its place there before it is loaded. */
+  protected readonly hasClubPage = !this.isMobile && this.slots.some(({ home }) => home?.club);
+  protected readonly clubPage = this.load(({ home }) => (this.hasClubPage ? home?.club : undefined));
   protected readonly slides = this.isMobile && Environment.slidesOnPhones ? MobileSlidesComponent : undefined;
 
   private readonly entered = new Subject<void>();

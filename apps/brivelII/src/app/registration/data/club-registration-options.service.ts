@@ -71,7 +71,8 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     ),
     switchMap(async ({ userAccountId, club }) => this.checkRegistrationRequired(userAccountId, club)),
     switchMap(() => this.regFormRequired),
-    map((due) => due ?? []),
+    // In the next club it has to be found out first.
+    filter((due) => !!due),
   );
 
   constructor() {

@@ -9,6 +9,8 @@ const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '',
 const record = 'userDetails';
 /** What the frame around the pages showed the last time. */
 export const lastPlace = 'lastPlace';
+/** Where the person had a form to fill in. */
+export const formsDue = 'formsDue';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
 /** In the frame where an administrator tries how people join, everybody is a visitor. */
@@ -63,7 +65,7 @@ export class StoredLoginService {
   async empty(): Promise<void> {
     this.known.next(null);
     if (isPreview) return;
-    await attempt(this.storage.remove(record, lastPlace, ...keys));
+    await attempt(this.storage.remove(record, lastPlace, formsDue, ...keys));
   }
 
   private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<boolean> {
