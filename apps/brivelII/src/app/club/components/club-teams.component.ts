@@ -22,9 +22,13 @@ export class ClubTeamsComponent {
 
   readonly isMobile = input(true);
   readonly isAdmin = input(false);
+  /** There is nothing above it to read. */
+  readonly standsAlone = input(false);
 
   private readonly entries = toSignal(inject(ClubTeamsService).teams, { initialValue: [] });
-  protected readonly footerHeight = linkedSignal<'full' | 'bar'>(() => (this.isMobile() ? 'full' : 'bar'));
+  protected readonly footerHeight = linkedSignal<'full' | 'bar'>(() =>
+    this.isMobile() || this.standsAlone() ? 'full' : 'bar',
+  );
   private readonly listLength = computed(() => (this.isMobile() ? 8 : this.isAdmin() ? 4 : 5));
   protected readonly teams = computed(() => shownTeams(this.entries(), this.listLength()));
 

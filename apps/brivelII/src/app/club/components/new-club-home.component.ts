@@ -3,7 +3,9 @@ import { Component, computed, inject, input, output, signal } from '@angular/cor
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
@@ -22,12 +24,21 @@ import { ResultsFixturesComponent } from './results-fixtures.component';
 /** The club's news with its results and fixtures among them. The page around it makes a new one to load it again. */
 @Component({
   selector: 'app-new-club-home',
-  imports: [ionic, DateTimePipe, NgTemplateOutlet, ResultsFixturesComponent, ShirtComponent, TranslatePipe],
+  imports: [
+    ionic,
+    DateTimePipe,
+    NgTemplateOutlet,
+    NotLoadedComponent,
+    ResultsFixturesComponent,
+    ShirtComponent,
+    TranslatePipe,
+  ],
   templateUrl: './new-club-home.component.html',
   styleUrl: './new-club-home.component.css',
 })
 export class NewClubHomeComponent {
   private readonly account = inject(UserAccountService);
+  protected readonly basics = inject(ClubBasicsService);
   private readonly pages = inject(SitesPagesService);
   private readonly reader = inject(ContentReaderService);
   private readonly rewards = inject(RewardsPromptService);
@@ -45,11 +56,11 @@ export class NewClubHomeComponent {
   protected readonly siteSettings = signal<SiteSettings | undefined>(undefined);
   protected readonly fixSections = toSignal(inject(ClubFixturesService).sections);
   protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
+  /** Without the club's teams nobody knows whose matches to show. */
+  protected readonly lacksTeams = toSignal(this.basics.labels.pipe(map((known) => known === false)));
   /** The place of the results among the news: after the first one, when there is one. */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
-  protected readonly isEmpty = computed(
-    () => this.reports()?.length === 0 && this.fixSections()?.length === 0,
-  );
+  readonly isEmpty = computed(() => this.reports()?.length === 0 && this.fixSections()?.length === 0);
 
   constructor() {
     void this.loadReports();
