@@ -68,7 +68,10 @@ test.describe('in a club that was made today', () => {
       await expect(request).toContainText('Ana: We live next door.');
       await request.getByRole('button', { name: 'Let in' }).click();
       await expect(request).toContainText(`${name} is in`);
-      if (name === 'Leo') await expect(mother.getByText('Dependant (1)')).toBeVisible();
+      if (name === 'Leo') {
+        await expect(mother.getByText('Dependant (1)')).toBeVisible();
+        await expect(mother.getByText('Already in the club')).toBeVisible();
+      }
     }
     await expect(mother.getByRole('heading', { name: 'You are in!' })).toBeVisible();
   });

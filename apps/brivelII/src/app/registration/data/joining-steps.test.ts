@@ -69,6 +69,7 @@ it('takes a family of four with one address between them, who go back and change
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
 
   steps.editUser('players', -1);
+  expect(steps.shownForm()?.value.lastName).toBe('Ruiz');
   await type(steps, { firstName: 'Mia', email, dob: child, registrationLabelIds: [8] });
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Neighbour', email, dob: child, registrationLabelIds: [8] });

@@ -355,6 +355,9 @@ export class JoiningSteps {
     const asksRelation = type === 'players' && !!guardian && !guardian.relationshipToPlayer;
     const form = new FormGroup({ ...controls, ...(asksRelation && relationControl()) }) as PersonForm;
     const known = this[type]()[index];
+    // Brothers and sisters mostly share it, in countries with two surnames too.
+    const sibling = known || type === 'guardians' ? undefined : this.players().filter(isJunior).at(-1);
+    if (sibling) form.controls.lastName?.setValue(sibling.lastName);
     if (known) this.fill(form, known);
     else if (type === 'guardians' && first?.countryId) form.controls.countryId?.setValue(first.countryId);
     this.dependantDetailsForm.set(form);

@@ -31,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
-import { isFamilyIn, waitingPeople } from '../data/waiting-people';
+import { childrenInClub, isFamilyIn, waitingPeople } from '../data/waiting-people';
 import { profileImageSlides } from '../registration.screens';
 
 const WEEK = 604_800_000;
@@ -61,16 +61,20 @@ export class ClubWaitingPage {
   private readonly contacts = toSignal(inject(ContactsListService).viewContacts);
   private readonly complete = toSignal(this.book.full2022AddressBookReady);
 
+  private readonly find = computed(() => {
+    const byId = new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact]));
+    return (id: number) => byId.get(id) ?? this.book.getContactSync(id);
+  });
   /** Undefined until the club's address book tells. */
   protected readonly userMessageList = computed(() => {
-    const byId = new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact]));
-    const people = waitingPeople(this.currentUser(), (id) => byId.get(id) ?? this.book.getContactSync(id));
+    const people = waitingPeople(this.currentUser(), this.find());
     return people.length || this.complete() ? people : undefined;
   });
   protected readonly isMe = (person: Contact) => person.userAccountId === this.currentUser().userAccountId;
   protected readonly dependants = computed(
     () => this.userMessageList()?.filter((person) => !this.isMe(person)) ?? [],
   );
+  protected readonly letIn = computed(() => childrenInClub(this.currentUser(), this.find()));
   protected readonly accepted = computed(() => isFamilyIn(this.currentUser(), this.userMessageList()));
   /** As long as one of a family is open, the family waits. */
   protected readonly accessDenied = computed(() => {
