@@ -151,10 +151,16 @@ export const editInvoiceAmounts: Modal<
   ChangedAmounts
 > = () => import('./pages/edit-invoice.page').then((m) => m.EditInvoiceModalComponent);
 
-/** Open it with `InvoiceOptionsService.paidCashOrBACSMultiple`, which sends it. */
+/** Open it with `InvoiceOptionsService.paidCashOrBACSMultiple`. `save` answers with those that are noted as paid. */
 export const markInstalmentsPaid: Modal<
-  { header: string; message: string; invoices: Invoice[]; kind: TakenAs },
-  { invoicesPaid: Invoice[] }
+  {
+    header: string;
+    message: string;
+    invoices: Invoice[];
+    kind: TakenAs;
+    save: (invoicesPaid: Invoice[]) => Promise<Invoice[]>;
+  },
+  void
 > = () => import('./pages/mark-instalments-paid.page').then((m) => m.MarkInstalmentsPaidModalComponent);
 
 /** Which teams a member joins by paying. Closes with the same product and its `selectedContactLabelIds`. */

@@ -65,17 +65,19 @@ export class BuyProductService {
     return this.payments.payNow(invoice, true);
   }
 
-  /** What wasn't paid in the end stays among the payments due. Undefined when it couldn't be ordered. */
+  /** What wasn't paid in the end stays among the payments due. Undefined when nothing was ordered. */
   async buy(
     option: MembershipOption,
     userAccountId: number,
     clubSeasonId: number,
   ): Promise<PaymentResult | undefined> {
+    if (!(await this.payments.mayOrder(option))) return undefined;
     const invoices = await this.order(option, userAccountId, clubSeasonId);
     const first = invoices && invoices.find(({ paidTimestamp }) => paidTimestamp === -1);
     if (!invoices) return undefined;
     // There was nothing to pay, or it is paid already.
     if (!first) return true;
+    if (!this.payments.takesPayments(first)) return false;
     const teams = option.selectedContactLabelIds ?? [];
     const userTeams = teams.length ? [{ userAccountId, teams }] : undefined;
     this.payments.setPaymentSuccess();

@@ -1,11 +1,12 @@
 import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { donationFine } from '../invoices.screens';
-import type { PaymentResult } from './payment-utils.service';
+import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
 import { UnpaidWishesService } from './unpaid-wishes.service';
 
 interface Giving {
@@ -22,10 +23,17 @@ interface Giving {
 @Injectable({ providedIn: 'root' })
 export class DonationsService {
   private readonly modals = inject(ModalService);
+  private readonly payments = inject(PaymentUtilsService);
+  private readonly toasts = inject(ToastService);
   private readonly wishes = inject(UnpaidWishesService);
 
   /** False also when the person turned back at any point. */
   async give({ what, contactLabels = [], ...people }: Giving): Promise<PaymentResult> {
+    const products = 'products' in what ? what.products : [what.selectedProduct];
+    if (!products.some((product) => this.payments.takesPayments(product))) {
+      await this.toasts.presentToastWithOptions('payNow.noAccount');
+      return false;
+    }
     const given = await this.modals.open(donationFine, { forDonations: true, ...what }, panel);
     const [invoiceToPay] = given && 'stripeInvoices' in given ? given.stripeInvoices : [];
     if (!invoiceToPay) return false;

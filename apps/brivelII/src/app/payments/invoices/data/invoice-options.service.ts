@@ -118,23 +118,25 @@ export class InvoiceOptionsService {
     const message = this.language.text(`teamPayments.receievedInstalments${kind}`, {
       contact: nameOf(payer),
     });
-    const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind };
-    const closed = await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });
-    const chosen = closed?.invoicesPaid ?? [];
-    if (!chosen.length) return undefined;
-    const answers = await this.held(
-      Promise.all(chosen.map((invoice) => this.note(invoice, collector, kind))),
-      LONG,
-    );
-    const invoices = chosen.flatMap((invoice, at) => {
-      const answer = answers[at];
-      return answer ? { ...answer, contact: invoice.contact ?? contact } : [];
-    });
-    const failed = chosen.filter((_, at) => !answers[at]).map(({ reference }) => reference);
-    if (failed.length) {
-      const refs = failed.join(', ');
-      void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
-    }
+    const invoices: Invoice[] = [];
+    const save = async (chosen: Invoice[]) => {
+      const answers = await this.sent(() =>
+        Promise.all(chosen.map((invoice) => this.note(invoice, collector, kind))),
+      );
+      const noted = chosen.flatMap((invoice, at) => {
+        const answer = answers[at];
+        return answer ? { ...answer, contact: invoice.contact ?? contact } : [];
+      });
+      invoices.push(...noted);
+      const failed = chosen.filter((_, at) => !answers[at]).map(({ reference }) => reference);
+      if (failed.length) {
+        const refs = failed.join(', ');
+        void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
+      }
+      return noted;
+    };
+    const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind, save };
+    await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });
     return invoices.length ? { action: 'paid', invoices } : undefined;
   }
 

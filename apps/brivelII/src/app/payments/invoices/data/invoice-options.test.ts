@@ -64,7 +64,7 @@ it('takes a payment once for two taps, and marks the invoice meanwhile', async (
 it('tells which of several instalments were noted when one can’t be', async () => {
   const { buy, me, options, toasts, world } = await treasurer();
   const plan = await buy('Adult membership in instalments');
-  vi.mocked(TestBed.inject(ModalService).open).mockResolvedValue({ invoicesPaid: plan } as never);
+  types(plan);
   // Somebody else took this one a moment ago.
   const [, second] = plan as [Invoice, Invoice];
   ledgerOf(world)('saltmarsh').change(second.stripeInvoiceId, { paidTimestamp: 5 }, { userId: 1 });
@@ -77,10 +77,10 @@ it('tells which of several instalments were noted when one can’t be', async ()
 
 /** Whoever fills in a form, and sends it again when it stays. */
 function types(wish: object, tries = 1) {
-  const answers: boolean[] = [];
+  const answers: unknown[] = [];
   vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
     _: unknown,
-    { save }: { save: (typed: object) => Promise<boolean> },
+    { save }: { save: (typed: object) => Promise<unknown> },
   ) => {
     while (answers.length < tries) answers.push(await save(wish));
     return wish;

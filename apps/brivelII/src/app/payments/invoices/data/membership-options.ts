@@ -6,7 +6,13 @@ import { isConcession, orderedOptions } from '../../products/data/ordered-option
 /** One price at which somebody can buy a product. */
 export interface MembershipOption extends Pick<
   Product,
-  'stripeProductId' | 'stripeProductTypeId' | 'title' | 'cost' | 'currentStripeInvoiceProductId'
+  | 'stripeProductId'
+  | 'stripeProductTypeId'
+  | 'title'
+  | 'cost'
+  | 'currentStripeInvoiceProductId'
+  | 'stripeConnectedAccountId'
+  | 'goCardlessAccountId'
 > {
   displayName?: string | null;
   description?: string;
@@ -49,6 +55,8 @@ function option(product: Product, row?: Concession): MembershipOption {
     boughtContactLabelIds: row?.boughtContactLabelIds ?? product.boughtContactLabelIds ?? [],
     displayOptions: product.displayOptions ?? undefined,
     availableUntilTimestamp: product.availableUntilTimestamp,
+    stripeConnectedAccountId: product.stripeConnectedAccountId,
+    goCardlessAccountId: product.goCardlessAccountId,
   };
 }
 

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -10,7 +11,7 @@ import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
-import type { Product, ProductPlace } from '@common/wire/payments/products';
+import type { Price, Product, ProductPlace } from '@common/wire/payments/products';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -36,12 +37,15 @@ import {
 import { SettlementService } from './settlement.service';
 
 export type PaymentWay = 'card' | 'debit';
+/** Where the money for something goes, unless it is the club's own account. */
+export type Accounts = Pick<Product, 'stripeConnectedAccountId' | 'goCardlessAccountId'>;
 /** Paid, not paid, or paid so that the page has to load again. */
 export type PaymentResult = boolean | 'reload';
 
 /** What people see of their payments, and what they can buy where. */
 @Injectable({ providedIn: 'root' })
 export class PaymentUtilsService {
+  private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
@@ -73,6 +77,20 @@ export class PaymentUtilsService {
     const payment = this.pay(invoice, needsReload).finally(() => this.paying.delete(stripeInvoiceId));
     this.paying.set(stripeInvoiceId, payment);
     return payment;
+  }
+
+  /** Whether money for it can be paid here. */
+  takesPayments(of: Accounts): boolean {
+    return this.waysOf(of).length > 0;
+  }
+
+  /** Who orders where nothing can be paid owes it to the club, and has to know that before. */
+  async mayOrder(of: Accounts & Pick<Price, 'cost'>): Promise<boolean> {
+    return (
+      !of.cost ||
+      this.takesPayments(of) ||
+      this.alerts.confirm('payNow.direct', 'payNow.directText', 'payNow.order')
+    );
   }
 
   /** What a member, several, or oneself has to pay; false when that can't be found out. After a payment use `force`. */
@@ -223,11 +241,16 @@ export class PaymentUtilsService {
   }
 
   private async chooseWay(invoice: Invoice): Promise<PaymentWay | undefined> {
+    const ways = this.waysOf(invoice);
+    if (!ways.length) void this.toasts.presentToastWithOptions('payNow.noAccount');
+    return this.askWay(ways.includes('card'), ways.includes('debit'));
+  }
+
+  private waysOf(of: Accounts): PaymentWay[] {
     const club = this.clubs.getCurrentClub();
-    const takesCards = (invoice.stripeConnectedAccountId || club.stripeConnectedAccountId || 0) > 0;
-    const takesDebits = (invoice.goCardlessAccountId || club.goCardlessAccountId || 0) > 0;
-    if (!takesCards && !takesDebits) void this.toasts.presentToastWithOptions('payNow.noAccount');
-    return this.askWay(takesCards, takesDebits);
+    const takesCards = (of.stripeConnectedAccountId || club.stripeConnectedAccountId || 0) > 0;
+    const takesDebits = (of.goCardlessAccountId || club.goCardlessAccountId || 0) > 0;
+    return [takesCards ? 'card' : [], takesDebits ? 'debit' : []].flat() as PaymentWay[];
   }
 
   /** The person is asked only where both are possible. */

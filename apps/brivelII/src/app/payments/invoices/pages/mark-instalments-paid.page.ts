@@ -1,9 +1,10 @@
-import { Component, input, signal } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { instalmentNumber } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -18,7 +19,7 @@ import type { TakenAs } from '../data/invoice-options.service';
     <ion-content>
       <p>{{ message() }}</p>
       <ion-list>
-        @for (invoice of invoices(); track invoice.stripeInvoiceId) {
+        @for (invoice of shown(); track invoice.stripeInvoiceId) {
           <ion-item>
             @if (invoice.paidTimestamp > -1) {
               <ion-label>
@@ -41,20 +42,29 @@ import type { TakenAs } from '../data/invoice-options.service';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!chosen().size" (click)="confirm()">{{
+        <ion-button expand="block" [disabled]="!chosen().size || confirm.running()" (click)="confirm.run()">{{
           'teamPayments.confirm' | translate
         }}</ion-button>
       </ion-toolbar>
     </ion-footer>
   `,
 })
-export class MarkInstalmentsPaidModalComponent extends ModalScreen<{ invoicesPaid: Invoice[] }> {
+export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
   readonly header = input.required<string>();
   readonly message = input.required<string>();
   readonly invoices = input.required<Invoice[]>();
   readonly kind = input.required<TakenAs>();
+  readonly save = input.required<(invoicesPaid: Invoice[]) => Promise<Invoice[]>>();
 
   protected readonly chosen = signal<ReadonlySet<number>>(new Set());
+
+  /** Noted since it was opened. */
+  private readonly noted = signal<readonly Invoice[]>([]);
+  protected readonly shown = computed(() =>
+    this.invoices().map(
+      (invoice) => this.noted().find((one) => one.stripeInvoiceId === invoice.stripeInvoiceId) ?? invoice,
+    ),
+  );
 
   protected readonly numberOf = instalmentNumber;
 
@@ -67,8 +77,12 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<{ invoicesPai
     this.chosen.set(new Set(isChosen ? [...others, stripeInvoiceId] : others));
   }
 
-  protected async confirm(): Promise<void> {
-    const invoicesPaid = this.invoices().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
-    await this.close({ invoicesPaid });
-  }
+  /** What couldn't be noted stays ticked, to be sent again. */
+  protected readonly confirm = new Task(async () => {
+    const chosen = this.invoices().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
+    const noted = await this.save()(chosen);
+    this.noted.update((before) => [...before, ...noted]);
+    for (const invoice of noted) this.choose(invoice, false);
+    if (!this.chosen().size) await this.close();
+  });
 }

@@ -10,11 +10,12 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isOnSale } from '@common/invoices';
 import type { EventFixture } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
-import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
@@ -92,6 +93,7 @@ export class PassCardComponent {
   protected readonly buy = new Task(async () => {
     const [member, option] = [this.selectedUser(), this.option()];
     if (!member || !option || this.previewFromProducts()) return;
+    if (!(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
     const description = `Purchased by ${firstName} ${lastName}`;
     const [invoice] =
@@ -106,13 +108,18 @@ export class PassCardComponent {
         ],
       })) || [];
     if (!invoice) return;
+    const isPaid = this.pus.takesPayments(invoice) && (await this.pay(invoice));
+    this.buyers.reload();
+    if (isPaid) this.passComplete.emit();
+  });
+
+  private async pay(invoice: Invoice): Promise<PaymentResult> {
     this.pus.setPaymentSuccess();
     const withTeams = await this.joined.withTeams(invoice);
     const isPaid = !!withTeams && (await this.pus.payNow(withTeams, true));
     if (!isPaid) await this.wishes.offerBack(invoice);
-    this.buyers.reload();
-    if (isPaid) this.passComplete.emit();
-  });
+    return isPaid;
+  }
 
   protected async open(): Promise<void> {
     if (!this.inEvent()) return;

@@ -328,7 +328,9 @@ export class ClubProductsService {
   private async sellsMemberships(dravoVoucherId: number): Promise<boolean> {
     if (this.memberships?.dravoVoucherId === dravoVoucherId) return this.memberships.areSold;
     const { requests } = this;
-    const latest = await requests.quietly(requests.shared('latestClubSeason', {}, 'latest', SHARED));
+    const latest = this.latest.value
+      ? { clubSeason: this.latest.value }
+      : await requests.quietly(requests.shared('latestClubSeason', {}, 'latest', SHARED));
     if (!latest || !latest.clubSeason) return false;
     const { clubSeasonId } = latest.clubSeason;
     const fields = { clubSeasonId, includeDeleted: false };

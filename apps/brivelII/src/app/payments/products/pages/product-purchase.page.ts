@@ -128,7 +128,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const [ask = '', between = '', after = ''] = this.language
       .text(`productPurchase.${kind}.ask`, { quantity, product: '|', price: '|' })
       .split('|');
-    const question = markup`${ask}<strong>${this.optionTitle()}</strong>${between}<strong>${price}</strong>${after}`;
+    const takesPayments = this.pus.takesPayments(this.product());
+    const direct = kind === 'buy' && !takesPayments ? this.language.text('payNow.directText') : '';
+    const question = markup`${ask}<strong>${this.optionTitle()}</strong>${between}<strong>${price}</strong>${after} ${direct}`;
     const isSure = await this.alerts.confirm(
       `productPurchase.${kind}.header`,
       question,
@@ -140,6 +142,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const invoices = await this.invoice(userAccountId, `Purchased by ${firstName} ${lastName}`);
     const [first] = invoices || [];
     if (!first) return;
+    if (!takesPayments) return this.close({ navTo: 'payments' });
     this.pus.setPaymentSuccess();
     const isPaid = await this.pus.payNow(first, true);
     if (!isPaid && (await this.wishes.offerBack(first))) return this.close();
