@@ -1,5 +1,7 @@
 import { TestBed } from '@angular/core/testing';
+import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -304,6 +306,22 @@ it('shows nothing of a deleted message in the answers to it', async () => {
   for (const quoted of [messages.at(-1)?.quotedMessage, pendingQuotedMessage]) {
     expect(quoted).toMatchObject({ message: '', deletorId: writer.userAccountId });
   }
+});
+
+it.each([
+  ['isn’t theirs', { refuse: 'Not yours' }, 'chatView.notHere'],
+  ['doesn’t come', { drop: true }, 'No answer'],
+])('takes who follows a link to a chat that %s back to the list, and says why', async (_, trouble, why) => {
+  const device = await open('Noor Haddad');
+  const router = TestBed.inject(Router);
+  vi.spyOn(router, 'url', 'get').mockReturnValue('/app/chats/open/999');
+  const navigate = vi.spyOn(router, 'navigateByUrl').mockResolvedValue(true);
+  const toast = vi.spyOn(TestBed.inject(ToastService), 'presentToast').mockResolvedValue();
+  for (let tries = 0; tries < 2; tries++) device.trouble('getConversation', trouble);
+  void device.chats.loadStoredConversationMessages(999);
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(navigate).toHaveBeenCalledWith('/app/chats');
+  expect(toast).toHaveBeenCalledWith(why);
 });
 
 it('tells from an address which chat is open', async () => {

@@ -1,3 +1,5 @@
+import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { isMissed, RequestError } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasThere } from '@common/conversations';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
@@ -109,12 +111,7 @@ export abstract class Messages extends MessageContent {
   /** The conversation as the server has it now, or false. */
   async getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
     try {
-      const held = this.stored.get(conversationId);
-      const options = held && this.clubOf(held);
-      const request = { conversationId, conversationHash };
-      const conversation = await this.wss.request('getConversation', request, options);
-      const [merged] = await this.mergeConversations([conversation]);
-      return merged ?? false;
+      return (await this.fetchConversation(conversationId, conversationHash)) ?? false;
     } catch (error) {
       return this.giveUp(error) ?? false;
     }
@@ -203,14 +200,32 @@ export abstract class Messages extends MessageContent {
     return conversationMessages.length;
   }
 
+  private async fetchConversation(
+    conversationId: number,
+    conversationHash?: string,
+  ): Promise<Conversation | undefined> {
+    const held = this.stored.get(conversationId);
+    // It may be of another club, to which the app turns meanwhile.
+    const options = held ? this.clubOf(held) : { club: this.clubs.getCurrentClub().club || SUPPORT_CLUB };
+    const request = { conversationId, conversationHash };
+    const conversation = await this.wss.request('getConversation', request, options);
+    return (await this.mergeConversations([conversation]))[0];
+  }
+
   /** Who has followed a link to a chat that isn't theirs goes back to the list. */
   private async fetchForPage(conversationId: number): Promise<Conversation | undefined> {
-    const conversation = await this.getConversationWs(conversationId);
-    if (conversation) return conversation;
-    if (!this.router.url.includes('/app/chats/open')) return undefined;
-    await this.router.navigateByUrl('/app/chats');
-    void this.toasts.presentToast('chatView.notHere');
-    return undefined;
+    try {
+      return await this.fetchConversation(conversationId);
+    } catch (error) {
+      // The list of chats may have brought it.
+      const known = await this.stored.open(conversationId);
+      if (known || !isMissed(error)) return known;
+      if (!this.router.url.includes('/app/chats/open')) return undefined;
+      await this.router.navigateByUrl('/app/chats');
+      const isRefused = error instanceof RequestError && error.reason === 'refused';
+      void this.toasts.presentToast(isRefused ? 'chatView.notHere' : (error as Error).message);
+      return undefined;
+    }
   }
 
   private mergeMessagesDebounce(): void {
