@@ -138,3 +138,15 @@ it('begins no line with the dot between two notes', () => {
     expect(drawTemplate(design, { ...post, ...notes })).not.toMatch(/>\s*·/);
   }
 });
+
+it('keeps a long caption readable beside its picture', () => {
+  const caption =
+    'What a day it was at Oxley Recreation Ground, where the Under 12 Otters came back from three goals down ' +
+    'at half time to win in the very last minute of the match, in pouring rain';
+  const photos = [{ source: photo, duration: 4, elements: [{ text: caption }] }];
+  for (const design of designs('photo')) {
+    const drawing = drawTemplate(design, { 'Photos.elements': photos }, 3);
+    const sizes = [...drawing.matchAll(/font-size="([\d.]+)"/g)].map(([, size]) => Number(size));
+    expect(Math.min(...sizes), `${design.theme} ${design.format}`).toBeGreaterThan(40);
+  }
+});
