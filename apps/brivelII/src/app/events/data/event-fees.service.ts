@@ -217,7 +217,9 @@ export class EventFeesService {
     const fees = await this.matchFees.checkHasMatchFees();
     if (!fees) return;
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId);
-    const summary = summaries && summaries[0];
+    // Who was charged already would be charged again.
+    if (!summaries) return;
+    const [summary] = summaries;
     const hasFees =
       !!summary &&
       summary.owingUserAccountIds.length + summary.paidUserAccountIds.length > 0 &&
