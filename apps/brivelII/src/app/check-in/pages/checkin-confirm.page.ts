@@ -111,13 +111,18 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     this.family().filter(({ userAccountId }) => this.along().has(userAccountId)),
   );
 
+  /** Those who got through before another one didn't: a second try leaves them out. */
+  private readonly recorded = new Set<string>();
+
   protected readonly checkIn = new Task(async () => {
     const { contact } = this;
     if (!contact) return;
     const begun = { checkIn: contact.checkIn };
     for (const person of [contact, ...this.together().map((one) => ({ ...contactOf(one), ...begun }))]) {
+      if (this.recorded.has(person.name)) continue;
       const loggedIn = !!this.currentUser();
       if (!(await this.checkIns.doCheckIn(this.dataOf(person, person === contact), loggedIn))) return;
+      this.recorded.add(person.name);
     }
     if (this.isAppEventCheckIn()) {
       this.checkIns.clearInEventCheckIn();
