@@ -6,11 +6,13 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -37,7 +39,7 @@ import { strivo, strivoIntro } from '../team.screens';
 /** The fitness league of a team, or without one the week of the person themselves. */
 @Component({
   selector: 'app-strivo-box',
-  imports: [ionic, TranslatePipe, UserImageComponent],
+  imports: [ionic, NotLoadedComponent, TranslatePipe, UserImageComponent],
   templateUrl: './strivo-box.component.html',
   styleUrl: './strivo-box.component.css',
 })
@@ -80,15 +82,19 @@ export class StrivoBoxComponent {
   /** By turns, so that both count. */
   private readonly wanted: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
 
-  private readonly found = resource({
+  protected readonly found = resource({
     params: stable(() => {
       const [label, contacts] = [this.contactLabel(), this.contacts()];
       if (!label) return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId] } : undefined;
       if (!contacts || !this.isRunning()) return undefined;
       return { ids: leagueMembers(contacts, label, '').map(({ userAccountId }) => userAccountId) };
     }),
-    loader: async ({ params: { ids } }) =>
-      (await this.health.findFitnessActivity(ids, daysFrom(this.monday))) || [],
+    loader: async ({ params: { ids } }) => {
+      const activity = await this.health.findFitnessActivity(ids, daysFrom(this.monday));
+      // The person has been told why.
+      if (!activity) throw new ReadableError();
+      return activity;
+    },
   });
   protected readonly isLoading = this.found.isLoading;
   protected readonly personalResults = computed(() => {
