@@ -7,6 +7,14 @@ export function isInConversation({
   return removedDateTimestamp === -1;
 }
 
+/** News for many people is written by who began it. The others answer one to one. */
+export function mayWriteIn(
+  { broadcast, creatorId }: Pick<Conversation, 'broadcast' | 'creatorId'>,
+  userAccountId: number,
+): boolean {
+  return !broadcast || creatorId === userAccountId;
+}
+
 /** Whether a message was deleted by its sender or an administrator. */
 export function isDeletedMessage({ deleted }: Pick<ConversationMessage, 'deleted'>): boolean {
   return !!deleted && deleted !== -1;

@@ -1,4 +1,4 @@
-import { isDeletedMessage } from '@common/conversations';
+import { isDeletedMessage, mayWriteIn } from '@common/conversations';
 import { markupToText } from '@common/markup-text';
 import {
   type BroadcastList,
@@ -168,8 +168,7 @@ function post(message: Outgoing, session: Session): SentMessage {
   const access = reading(message, session);
   const { chat, own } = access;
   insist(takesPart(own) || saysGoodbye(message, access), 'You are no longer in this conversation');
-  const mayWrite = !chat.record.broadcast || chat.record.creatorId === session.userId;
-  insist(mayWrite, 'Only who sends this news can write here');
+  insist(mayWriteIn(chat.record, session.userId), 'Only who sends this news can write here');
   const { quotedMessageId } = message;
   const quoted = isNone(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
   const quotes = { quotedMessageId: quoted?.conversationMessageId ?? -1 };

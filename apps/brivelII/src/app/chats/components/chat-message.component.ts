@@ -22,7 +22,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
-import { isDeletedMessage, isInConversation } from '@common/conversations';
+import { isDeletedMessage, isInConversation, mayWriteIn } from '@common/conversations';
 import { fullName } from '@common/members';
 import {
   POLL_TIME_MESSAGE,
@@ -169,6 +169,13 @@ export class ChatMessageComponent {
   readonly removeAttachment = output<number>();
   readonly clearQuoted = output<void>();
 
+  private readonly isIn = computed(() => {
+    const own = this.conversation().userConversationData;
+    return !!own && isInConversation(own);
+  });
+  private readonly mayAnswer = computed(
+    () => this.isIn() && mayWriteIn(this.conversation(), this.currentUser().userAccountId),
+  );
   private hasOptions = false;
   private lastTap = -DOUBLE_CLICK_THRESHOLD;
   protected readonly isPicture = isPicture;
@@ -423,22 +430,21 @@ export class ChatMessageComponent {
 
   private options(): MessageOption[] {
     const message = this.message();
-    const { userConversationData: own, addressBookId } = this.conversation();
+    const { addressBookId } = this.conversation();
     const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId;
-    const isIn = !!own && isInConversation(own);
     const isOwn = this.fromCurrentUser();
     const isSent = this.isSent();
     const mayDelete = isOwn || this.rights().clubAdmin;
     const offered: [MessageOption, boolean][] = [
       ['testBot', this.isSupport() && isSent && isWithSupport],
       ['pollDetails', !!message.poll],
-      ['quote', isSent && isIn],
+      ['quote', isSent && this.mayAnswer()],
       ['copy', this.hasText()],
       ['markUnread', isSent && !isOwn],
       ['forward', isSent && !message.poll],
       ['removeUnsent', !isSent && this.sendFailed()],
       ['info', isSent && isOwn],
-      ['delete', isSent && isIn && mayDelete],
+      ['delete', isSent && this.isIn() && mayDelete],
     ];
     return offered.filter(([, isOffered]) => isOffered).map(([option]) => option);
   }
@@ -536,7 +542,8 @@ export class ChatMessageComponent {
       if (!this.isDragged() && Math.abs(x) < 2 * FAT_FINGER_THRESHOLD) return;
       this.isDragged.set(true);
       const reach = this.isSent() ? MAX_TRANSLATE : 0;
-      this.deltaX.set(Math.min(reach, Math.max(this.fromCurrentUser() ? -reach : 0, x)));
+      const [left, right] = [this.fromCurrentUser() ? -reach : 0, this.mayAnswer() ? reach : 0];
+      this.deltaX.set(Math.min(right, Math.max(left, x)));
     };
     const end = () => {
       clearTimeout(press);

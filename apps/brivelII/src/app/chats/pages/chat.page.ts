@@ -28,9 +28,14 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { isInConversation } from '@common/conversations';
+import { isInConversation, mayWriteIn } from '@common/conversations';
 import { Environment } from '@common/environment';
-import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
+import {
+  ChatType,
+  type Conversation,
+  type ConversationMessage,
+  type ConversationUser,
+} from '@common/wire/chats';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -184,6 +189,13 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly members = computed(
     () => this.conversation()?.conversationUsers.filter(isInConversation) ?? [],
   );
+  /** All others have left. What somebody sends to many has a list of readers of its own. */
+  protected readonly isAlone = computed(() => {
+    const [one, another] = this.members();
+    return (
+      one?.userAccountId === this.currentUser().userAccountId && !another && !this.conversation()?.broadcast
+    );
+  });
   /** Who writes to a child knows that it isn't read by the child alone. */
   protected readonly readsAlong = computed(() => {
     const chat = this.conversation();
@@ -213,11 +225,14 @@ export class ChatPage extends NoAlertBannerPage {
     const own = this.own();
     return !!this.conversation() && (!own || !isInConversation(own));
   });
-  /** News for many people is answered one to one. */
   protected readonly onlyReads = computed(() => {
-    const { broadcast, creatorId } = this.conversation() ?? {};
-    return !!broadcast && creatorId !== this.currentUser().userAccountId;
+    const chat = this.conversation();
+    return !!chat && !mayWriteIn(chat, this.currentUser().userAccountId);
   });
+  /** Who sends the news that others only read. */
+  protected readonly sender = computed(() =>
+    this.members().find(({ userAccountId }) => userAccountId === this.conversation()?.creatorId),
+  );
   protected readonly brandedChat = computed(() => this.currentClub().branding.brandedChat !== false);
   protected readonly showBroadcastExplanation = signal(false);
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
@@ -367,6 +382,10 @@ export class ChatPage extends NoAlertBannerPage {
     await this.close();
     const suffix = window.innerWidth > 568 ? '-md' : '';
     await this.navigation.navigateBack(`/app/events/open${suffix}/${eventFixtureId}`);
+  }
+
+  protected async answer({ userAccountId }: ConversationUser): Promise<void> {
+    await this.opening.findAndOpenStandardChat(userAccountId, this.isModal);
   }
 
   /** For support staff. */
