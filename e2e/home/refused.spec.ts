@@ -10,7 +10,7 @@ test('home shows the events without their teams, and lets a member try again', a
   await expect(events.getByText('Hillside Rovers')).toBeVisible();
   await expect(events.getByText('Women’s 2nds')).toBeHidden();
 
-  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByRole('button', { name: 'Try again' }).first().click();
   await expect(events.getByText('Women’s 2nds').first()).toBeVisible();
   await expect(page.getByText('Not everything could be loaded')).toBeHidden();
 });
