@@ -63,8 +63,10 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
           (click)="check.run()"
           >{{ 'clubGiftAid.getWarranted' | translate }}</ion-button
         >
+      } @else if (load.error()) {
+        <div class="card"><app-known [of]="false" (again)="load.run()" /></div>
       } @else {
-        <div class="card"><app-known [of]="load.error() ? false : undefined" (again)="load.run()" /></div>
+        <app-known [of]="undefined" />
       }
       @if (login) {
         <ion-button expand="block" fill="outline" (click)="openLogin()">{{
