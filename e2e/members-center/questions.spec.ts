@@ -1,3 +1,5 @@
+import type { Page } from '@playwright/test';
+import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -26,4 +28,38 @@ test('an administrator adds a question, and sees it as members get it', async ({
   await page.locator('app-option-menu').getByText('Adults').click();
   const form = page.frameLocator('app-reg-form-preview iframe');
   await expect(form.getByText('Emergency contact number')).toBeVisible();
+});
+
+test('what another administrator changed of a question meanwhile stays', async ({ page, server, pageOf }) => {
+  const questions = questionsOf(server.world).questions.get('saltmarsh') ?? [];
+  const place = questions.findIndex(({ title }) => title === 'Emergency contact number');
+  const asked = () => questions[place];
+  const open = async (who: Page) => {
+    await who.goto('/app/manage/regForms');
+    await who.getByRole('button', { name: 'Edit the form' }).click();
+    await who
+      .locator('app-reg-options-list')
+      .getByRole('button', { name: /Emergency contact number/ })
+      .click();
+    return who.locator('app-reg-question-editor');
+  };
+  const editor = await open(page);
+  const wren = server.world.membership('saltmarsh', server.world.personNamed('Wren Ito').userAccountId);
+  Object.assign(wren ?? {}, { administrator: true });
+  const other = await open(await pageOf('Wren Ito', 'saltmarsh'));
+  await other.getByRole('switch', { name: 'Members are asked this' }).click();
+  await other.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => asked()?.clubOption?.isLive).toBe(false);
+
+  await editor.getByLabel('Question', { exact: true }).fill('Emergency contact at night');
+  await editor.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => asked()?.title).toBe('Emergency contact at night');
+  expect(asked()?.clubOption?.isLive).toBe(false);
+
+  await other.getByRole('button', { name: 'Delete question' }).click();
+  await other.page().getByRole('alertdialog').getByRole('button', { name: 'Delete question' }).click();
+  await expect.poll(() => asked()?.clubOption?.deleted).toBeGreaterThan(0);
+  await editor.getByLabel('Question', { exact: true }).fill('Emergency contact by day');
+  await editor.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('Somebody deleted this question').waitFor();
 });

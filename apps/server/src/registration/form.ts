@@ -36,6 +36,8 @@ export const formHandlers: Handlers<RegistrationMethods> = {
       (other) =>
         other.registrationOptionId === registrationOptionId || takenFrom.get(other) === registrationOptionId,
     );
+    // Else it would come back, where somebody else has just deleted it.
+    insist((known?.clubOption?.deleted ?? -1) < 0, 'This question was deleted');
     const saved = ownQuestion(session, registrationOption, known, own.length);
     if (known) own[own.indexOf(known)] = saved;
     else own.push(saved);

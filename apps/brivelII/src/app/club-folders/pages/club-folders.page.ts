@@ -29,6 +29,7 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { RequestError } from '@app/session/data/websocket.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { rowHeight } from '@app/shared/data/row-height';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
@@ -190,7 +191,10 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       : this.items().map((item) => [item]),
   );
 
-  protected readonly rowHeight = computed(() => (this.viewType() === 'LISTVIEW' ? 73 : 188));
+  protected readonly rowHeight = computed(() =>
+    // With the line below it, or the space between two rows of tiles.
+    this.viewType() === 'LISTVIEW' ? rowHeight(29, 44) : rowHeight(144, 44),
+  );
 
   /** The teams that it is locked to. */
   protected readonly lockedTo = computed(() => {

@@ -18,6 +18,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import '@app/shared/icons';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -69,6 +70,8 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
   readonly localDescription = signal('');
   readonly addDescription = signal(false);
   readonly unsavedChanges = signal(0);
+  /** As it was when it was opened or last saved: what differs is this person's, all else is as others have it now. */
+  private before?: RegistrationOption;
   protected changesCount = 0;
 
   readonly tags = sectionTags;
@@ -106,13 +109,23 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
 
   ngOnInit(): void {
     const given = this.theRegOption();
-    if (!given) return;
+    if (given) this.show(given);
+  }
+
+  private show(given: RegistrationOption): void {
     const clubOption = { ...unset, ...given.clubOption };
     this.questions.set({ ...structuredClone(given), clubOption, value: null });
     this.localOptions.set(choicesOf(given));
     this.localDescription.set(markupToText(given.description ?? ''));
     this.addDescription.set(!!given.description);
     this.localType.set(given.type === 'BOOLEAN' && given.photoPermission ? 'booleanPhoto' : given.type);
+    this.before = this.asSaved();
+  }
+
+  private asSaved(): RegistrationOption {
+    const optionValues = joinChoices(this.localOptions());
+    const options = optionValues ? optionValues.split('\n,') : [];
+    return { ...this.questions(), options, optionValues };
   }
 
   private typesInOrder() {
@@ -204,13 +217,10 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     const { dravoVoucherId, title } = this.currentClub();
     const owner = this.isTemplate() ? await this.chooseOwner(dravoVoucherId, title) : dravoVoucherId;
     if (owner === undefined) return;
-    const optionValues = joinChoices(this.localOptions());
-    const options = optionValues ? optionValues.split('\n,') : [];
-    const edits = this.unsavedChanges();
-    const saved = await this.ros.saveRegistrationOption({
-      ...this.questions(),
-      ...{ options, optionValues, dravoVoucherId: owner },
-    });
+    const [edits, mine] = [this.unsavedChanges(), this.asSaved()];
+    const wish = await this.overOthers(mine);
+    if (!wish) return;
+    const saved = await this.ros.saveRegistrationOption({ ...wish, dravoVoucherId: owner });
     if (!saved) return;
     this.changesCount++;
     this.isSaved.set(true);
@@ -219,15 +229,39 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     if (saved.registrationOptionId === -1) return this.close('changes');
     const { registrationOptionId, clubOption } = saved;
     const { clubRegistrationOptionId = 0, orderIndex = 0 } = clubOption ?? {};
-    this.questions.update((question) => ({
+    const withIds = (question: RegistrationOption): RegistrationOption => ({
       ...question,
       ...{ registrationOptionId, dravoVoucherId: saved.dravoVoucherId },
       clubOption: { ...(question.clubOption ?? unset), clubRegistrationOptionId, orderIndex, dravoVoucherId },
-    }));
+    });
+    if (this.unsavedChanges()) {
+      this.questions.update(withIds);
+      this.before = withIds(mine);
+    } else this.show(withIds(wish));
     void this.toasts.presentToast('regForms.questionSaved');
   });
 
+  /** Undefined when it can't be saved now, which the person is told. */
+  private async overOthers(mine: RegistrationOption): Promise<RegistrationOption | undefined> {
+    const { registrationOptionId } = mine;
+    if (!this.before || this.isNew()) return mine;
+    const asked = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    if (!asked) return undefined;
+    const theirs = asked.find((question) => question.registrationOptionId === registrationOptionId);
+    if (theirs && (theirs.clubOption?.deleted ?? -1) < 0) return mergeChanges(this.before, mine, theirs);
+    if (!this.isOwn()) return mine;
+    this.before = undefined;
+    this.questions.update((question) => ({
+      ...question,
+      registrationOptionId: -1,
+      clubOption: { ...this.settings(), clubRegistrationOptionId: 0 },
+    }));
+    await this.alerts.tell('regForms.deletedMeanwhile.header', 'regForms.deletedMeanwhile.message');
+    return undefined;
+  }
+
   another(): void {
+    this.before = undefined;
     const { tag } = this.questions();
     this.questions.set({ ...blank(), tag });
     this.localOptions.set([]);

@@ -7,7 +7,7 @@ import { Environment } from '@common/environment';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
-import { mergeChanges } from './merge-changes';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import { SiteData } from './site-data';
 import { followed, isWebAddress } from './site-links';
 import { Turns } from './turns';

@@ -10,7 +10,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
 import { followPage, mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
-import { mergeChanges } from './merge-changes';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import { SiteData } from './site-data';
 import { isWebAddress } from './site-links';
 

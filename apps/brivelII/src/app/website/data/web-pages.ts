@@ -13,7 +13,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { withFollowed } from './home-page';
-import { mergeChanges } from './merge-changes';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import { withFormerUrls } from './page-address';
 import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';

@@ -45,7 +45,7 @@ import type { BlockContact, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SquadSheetComponent } from '../components/squad-sheet.component';
-import { isSame, mergeChanges } from '../data/merge-changes';
+import { isSame, mergeChanges } from '@app/shared/data/merge-changes';
 import { routesFile, teamPath } from '../data/publish-routes';
 import { PublishService } from '../data/publish.service';
 import { liveAddress } from '../data/site-links';

@@ -46,7 +46,7 @@ import {
   venueLabel,
 } from '../data/home-page';
 import { isSound, type LinkTarget } from '../data/link-target';
-import { mergeChanges } from '../data/merge-changes';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import { moved } from '../data/moved';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
