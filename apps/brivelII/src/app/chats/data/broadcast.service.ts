@@ -3,9 +3,10 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { mailPortrait } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { fullName } from '@common/members';
 import type { ConversationMessage, SentMessage } from '@common/wire/chats';
 import { ChatService } from './chat.service';
@@ -32,6 +33,7 @@ export class BroadcastService {
   private readonly forwarding = inject(ForwardService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
+  private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
@@ -85,18 +87,17 @@ export class BroadcastService {
         linkedTeamIds,
       });
     }
+    const { preUploadedAttachments = [], attachments } = message;
+    const copy = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
     const mailed = new Set(userAccountIds);
-    for (const chat of chats.filter(isChat)) {
-      const { conversationId, conversationHash } = chat;
-      const { preUploadedAttachments = [], attachments } = message;
-      const copy = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
+    const refused = await this.forwarding.sendInto(chats.filter(isChat), copy, ({ sendTo }) => {
       // Nobody gets two mails.
-      const others = chat.sendTo.map(({ userAccountId }) => userAccountId).filter((id) => !mailed.has(id));
+      const others = sendTo.map(({ userAccountId }) => userAccountId).filter((id) => !mailed.has(id));
       for (const id of others) mailed.add(id);
-      const emails = list.copyViaEmail ? others : undefined;
-      const ready = { ...copy, conversationId, conversationHash };
-      await this.chats.sendMessage(ready, chat, { persisted: true }, emails);
-    }
+      return list.copyViaEmail ? others : undefined;
+    });
+    if (refused?.byAll && !userAccountIds.length) throw new RequestError(refused.text);
+    if (refused) void this.toasts.presentToastWithOptions(refused.text);
     return sent?.conversationId ?? chats.filter(isChat)[0]?.conversationId;
   }
 

@@ -3,6 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import type { Conversation } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { chatsOf } from '../../../../../server/src/chats/state';
@@ -114,4 +115,16 @@ it('notifies the members of a chosen chat one by one', async () => {
   const { userAccountIds } = broadcasts.eachOf(reached);
   expect(userAccountIds.length).toBe(reached.total);
   expect(userAccountIds.length).toBeGreaterThan(1);
+});
+
+it('calls nothing sent that no chat has taken', async () => {
+  const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
+  const chat = chats.known.find(({ conversationType }) => conversationType === 'Group') as Conversation;
+  const reached = { ...broadcasts.those([]), chats: [chatRecipient(chat, userAccountId)] };
+  trouble('sendMessage', { refuse: 'You are no longer in this conversation' });
+  const sent = broadcasts.sendBroadcast(chats.newMessage('Bring oranges'), reached, {});
+  await Promise.all([
+    expect(sent).rejects.toMatchObject({ message: expect.stringContaining('recipients.refused') }),
+    vi.advanceTimersByTimeAsync(3000),
+  ]);
 });

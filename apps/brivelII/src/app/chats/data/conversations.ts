@@ -45,7 +45,8 @@ const START_UP = 60_000;
 /** Chats without a word for so long are idle; the server still has them. */
 const IDLE = 365 * DAY;
 
-type News = (conversations: Conversation[]) => void;
+/** Nothing when they couldn't be had. */
+type News = (conversations?: Conversation[]) => void;
 
 /** The conversations of all clubs: on the device, in step with the server, and counted. */
 export abstract class Conversations {
@@ -210,7 +211,7 @@ export abstract class Conversations {
       return conversations;
     } catch (error) {
       this.failed.next(true);
-      news?.([]);
+      news?.();
       return this.giveUp(error);
     }
   }
@@ -236,7 +237,7 @@ export abstract class Conversations {
       if (conversations) await this.stored.remove(gone.map(({ conversationId }) => conversationId));
       news?.(conversations ?? []);
     } catch (error) {
-      news?.([]);
+      news?.();
       this.giveUp(error);
     }
   }

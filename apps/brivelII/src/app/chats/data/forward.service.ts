@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -9,13 +10,14 @@ import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';
 import { ChatService } from './chat.service';
-import { isChat, isLabel, isPerson, membersReached, type Recipient } from './recipients';
+import { type ChatRecipient, isChat, isLabel, isPerson, membersReached, type Recipient } from './recipients';
 
 /** Sends a message on to people, teams and chats. */
 @Injectable({ providedIn: 'root' })
 export class ForwardService {
   private readonly chats = inject(ChatService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly members = inject(MembersService);
   private readonly toasts = inject(ToastService);
@@ -69,10 +71,26 @@ export class ForwardService {
       void this.toasts.presentToastWithOptions(error.message);
       return false;
     }
+    const refused = await this.sendInto(chats, message);
+    if (refused) void this.toasts.presentToastWithOptions(refused.text);
+    return people.length > 0 || !refused?.byAll;
+  }
+
+  /** Sends a message into each of the chats. Tells which of them didn't take it, if any. */
+  async sendInto(
+    chats: readonly ChatRecipient[],
+    message: ConversationMessage,
+    mailedIn?: (chat: ChatRecipient) => number[] | undefined,
+  ): Promise<{ text: string; byAll: boolean } | undefined> {
+    const refused: string[] = [];
     for (const chat of chats) {
-      const { conversationId, conversationHash } = chat;
-      await this.chats.sendMessage({ ...message, conversationId, conversationHash }, chat);
+      const { conversationId, conversationHash, title } = chat;
+      const copy = { ...message, conversationId, conversationHash };
+      const sent = await this.chats.sendMessage(copy, chat, { persisted: true }, mailedIn?.(chat));
+      if (!sent) refused.push(title);
     }
-    return true;
+    if (!refused.length) return undefined;
+    const text = this.language.text('recipients.refused', { chats: refused.join(', ') });
+    return { text, byAll: refused.length === chats.length };
   }
 }

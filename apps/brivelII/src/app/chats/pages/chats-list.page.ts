@@ -283,10 +283,10 @@ export class ChatsListPage implements ViewDidEnter {
       return target.complete();
     }
     const before = new Map(this.chats.known.map((chat) => [chat.conversationId, chat.latestMessageId]));
-    const news = (conversations: Conversation[]) =>
+    const news = (conversations?: Conversation[]) =>
       void this.refresherCallback(
         // After a long pull everything comes, also what was there before.
-        conversations.filter((chat) => before.get(chat.conversationId) !== chat.latestMessageId),
+        conversations?.filter((chat) => before.get(chat.conversationId) !== chat.latestMessageId),
       );
     if (isBig) void this.reload(news);
     else await this.chats.wsSyncConversations(false, false, news, false);
@@ -331,7 +331,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   /** Shows the shape of the list until everything came, or it took too long. */
-  private async reload(news?: (conversations: Conversation[]) => void): Promise<void> {
+  private async reload(news?: (conversations?: Conversation[]) => void): Promise<void> {
     this.reloading.set(true);
     this.updateMessage.set(this.language.text('chatsPage.fullReloadTriggered'));
     const done = this.chats.reSyncAll(news).then(() => wait(NEWS_TIME));
@@ -340,10 +340,14 @@ export class ChatsListPage implements ViewDidEnter {
     this.reloading.set(false);
   }
 
-  private async refresherCallback(conversations: readonly Conversation[]): Promise<void> {
+  private async refresherCallback(conversations?: readonly Conversation[]): Promise<void> {
     const { addressBookId } = this.club();
-    const count = conversations.filter((chat) => chat.addressBookId === addressBookId).length;
-    const text = count ? 'chatsPage.xNewMessages' : 'chatsPage.noNew';
+    const count = conversations?.filter((chat) => chat.addressBookId === addressBookId).length;
+    const text = count
+      ? 'chatsPage.xNewMessages'
+      : conversations
+        ? 'chatsPage.noNew'
+        : 'chatsPage.notAnswered';
     this.updateMessage.set(this.language.text(text, { count }));
     void this.refresher()?.complete();
     await wait(NEWS_TIME);
