@@ -43,3 +43,13 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
   await expect(page.getByRole('heading', { name: 'Lift share' })).toBeVisible(synced);
   await expect(page.locator('app-chat-message', { hasText: 'It has a friend now' }).last()).toBeVisible();
 });
+
+test('a new device finds a team’s chat before it offers a second one', async ({ page, server }) => {
+  const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+  await page.goto(`/app/club/team/${team?.teamId}`);
+  await page.locator('ion-segment-button', { hasText: 'Contact' }).click(synced);
+  await page.getByText('Open the team chat').click();
+  await expect(page.getByRole('alertdialog')).toContainText('Women’s 2nds', synced);
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Open', exact: true }).click();
+  await expect(page.getByText('I’ll cycle and regret it')).toBeVisible(synced);
+});

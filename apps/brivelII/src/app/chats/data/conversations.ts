@@ -149,6 +149,13 @@ export abstract class Conversations {
     return this.view;
   }
 
+  /** Whether the device knows of all chats. A new one has to hear of them first. */
+  async isComplete(): Promise<boolean> {
+    if (this.ready2022.value) return true;
+    this.awaited.next(true);
+    return !!(await this.wsSyncConversations(true));
+  }
+
   /** A conversation of any club, now and after every change; undefined while it isn't held. */
   watchConversation(conversationId: number): Observable<Conversation | undefined> {
     return combineLatest([this.stored.conversations, this.around]).pipe(

@@ -3,13 +3,15 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
-import { firstValueFrom } from 'rxjs';
 import { ChatUtilsService } from './chat-utils.service';
 import { ChatService } from './chat.service';
 
@@ -37,10 +39,12 @@ export class OpenChatService {
   private readonly chats = inject(ChatService);
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly pages = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
   private readonly utils = inject(ChatUtilsService);
 
   /** Opens the chat with a member, or a team's, with a text that is ready to be sent. `outside`: from another page. */
@@ -90,10 +94,14 @@ export class OpenChatService {
 
   /** Offers a team's chats, or a new one. */
   async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
-    const conversations = (await firstValueFrom(this.chats.getViewConversations())) ?? [];
-    const chats = conversations.filter(
-      ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
-    );
+    const find = async () =>
+      (await firstKnown(this.chats.getViewConversations())).filter(
+        ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
+      );
+    const known = await find();
+    // Nobody makes a team a second chat because the first one hasn't come yet.
+    if (!known.length && !(await this.hasAllChats())) return undefined;
+    const chats = known.length ? known : await find();
     if (!chats.length) return this.createTeamChat(label);
     const alert = await this.alerts.create({
       header: 'chatView.teamChatExists',
@@ -121,6 +129,18 @@ export class OpenChatService {
     if (data?.values) return this.openConversation(data.values, true);
     await this.alerts.tell('chatView.pleaseSelectAConversation');
     return this.searchChatsForTeamChat(label);
+  }
+
+  /** False when it can't be told, which the person hears. */
+  private async hasAllChats(): Promise<boolean> {
+    try {
+      if (await this.loader.withLoader(() => this.chats.isComplete())) return true;
+      void this.toasts.presentToast('chatsPage.notAnswered');
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+      void this.toasts.presentToast(error.message);
+    }
+    return false;
   }
 
   private async createTeamChat(label: ContactLabel): Promise<void> {
