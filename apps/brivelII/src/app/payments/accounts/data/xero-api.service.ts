@@ -40,7 +40,7 @@ export class XeroApiService {
     return !!(await this.quietly(this.wss.request('deletePartnerAccountCode', { partnerAccountCodeId })));
   }
 
-  /** With `promptReconnect` it offers to renew a link that has run out; then there are none for now. */
+  /** With `promptReconnect` it offers to renew a link that has run out. There are none before that is done. */
   async getXeroConnectedAccounts(
     getBankAccounts: boolean,
     promptReconnect: boolean,
@@ -50,8 +50,7 @@ export class XeroApiService {
     const { xeroAuthUrl, xeroConnectedAccounts = [] } = answer;
     const isLive = xeroConnectedAccounts.some(({ linked, unlinked }) => linked > 0 && !(unlinked > 0));
     if (xeroAuthUrl && isLive && promptReconnect) {
-      await this.authAlert(xeroAuthUrl);
-      return [];
+      return (await this.authAlert(xeroAuthUrl)) ? this.getXeroConnectedAccounts(getBankAccounts, false) : [];
     }
     return xeroConnectedAccounts.map((account) => ({
       ...account,
@@ -89,17 +88,26 @@ export class XeroApiService {
     this.generalUtils.openTab(`${Environment.accounting.host}/GeneralLedger/ChartOfAccounts.aspx`);
   }
 
-  private async authAlert(address: string): Promise<void> {
+  /** True when the person says that they are done there. */
+  private async authAlert(address: string): Promise<boolean> {
     const alert = await this.alerts.create({
       header: 'accounting.reconnect',
       message: 'accounting.leaving',
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        { text: 'accounting.connect', handler: () => this.generalUtils.openTab(address) },
+        {
+          text: 'accounting.connect',
+          // The question stays until they come back.
+          handler: () => {
+            this.generalUtils.openTab(address);
+            return false;
+          },
+        },
+        { text: 'Done', role: 'confirm' },
       ],
     });
     await alert.present();
-    await alert.onDidDismiss();
+    return (await alert.onDidDismiss()).role === 'confirm';
   }
 
   private async refuse(message: string): Promise<undefined> {
