@@ -3,23 +3,39 @@ import { Environment } from '@common/environment';
 import { sampleVideos } from '@common/posts/samples';
 import { FilmRecorder } from './film-recorder';
 
+/** "on", or why there is no picture: the person doesn't allow it, another app has the camera, or there is none. */
+export type CameraState = 'on' | 'refused' | 'busy' | 'none';
+
 /** The picture of the camera on the back of the device, live. */
 @Injectable({ providedIn: 'root' })
 export class CameraPreviewService {
   private stream?: MediaStream;
   private recording?: FilmRecorder;
+  /** Whoever leaves before the device has answered has no camera running behind them. */
+  private turn = 0;
 
-  /** False when there is no camera, or the person doesn't allow it. */
-  async start(video: HTMLVideoElement): Promise<boolean> {
+  /** `lost` is called when the device takes the camera away again. */
+  async start(video: HTMLVideoElement, lost?: () => void): Promise<CameraState> {
     this.stop();
+    const { turn } = this;
     try {
       const wanted = { video: { facingMode: 'environment' } };
-      this.stream = video.srcObject = await navigator.mediaDevices.getUserMedia(wanted);
+      const stream = await navigator.mediaDevices.getUserMedia(wanted);
+      if (turn !== this.turn) {
+        end(stream);
+        return 'busy';
+      }
+      this.stream = video.srcObject = stream;
+      for (const track of stream.getTracks()) {
+        track.addEventListener('ended', () => turn === this.turn && lost?.());
+      }
       await video.play();
-      return true;
+      return 'on';
     } catch (error) {
       console.warn('No camera', error);
-      return location.hostname === Environment.developmentHostName && this.playSample(video);
+      if (location.hostname === Environment.developmentHostName && (await this.playSample(video)))
+        return 'on';
+      return states[(error as Error).name] ?? 'none';
     }
   }
 
@@ -34,14 +50,20 @@ export class CameraPreviewService {
   }
 
   stop(): void {
+    this.turn++;
     // That also ends the light.
-    for (const track of this.stream?.getTracks() ?? []) track.stop();
+    if (this.stream) end(this.stream);
     this.stream = undefined;
   }
 
   /** False when the device can't record. */
   startRecordVideo(): boolean {
-    this.recording = this.stream && FilmRecorder.start(this.stream, `walk-on-${Date.now()}`);
+    try {
+      this.recording = this.stream && FilmRecorder.start(this.stream, `walk-on-${Date.now()}`);
+    } catch (error) {
+      console.warn('No recording', error);
+      this.recording = undefined;
+    }
     return !!this.recording;
   }
 
@@ -60,3 +82,14 @@ export class CameraPreviewService {
     }
   }
 }
+
+function end(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}
+
+const states: Record<string, CameraState> = {
+  NotAllowedError: 'refused',
+  SecurityError: 'refused',
+  NotReadableError: 'busy',
+  AbortError: 'busy',
+};

@@ -63,7 +63,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
 
   async ionViewDidEnter(): Promise<void> {
     const { nativeElement: video } = this.video();
-    const started = await this.camera.start(video);
+    const started = (await this.camera.start(video)) === 'on';
     this.noCamera.set(!started);
     await new Promise((later) => setTimeout(later, 1000));
     if (!started || !this.running) return this.stop();

@@ -9,9 +9,11 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { CameraPreviewService } from '@app/platform/data/camera-preview.service';
+import { CameraPreviewService, type CameraState } from '@app/platform/data/camera-preview.service';
+import { FilesService } from '@app/platform/data/files.service';
+import { NetworkService } from '@app/platform/data/network.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
@@ -53,6 +55,7 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   private readonly alerts = inject(AlertsService);
   private readonly camera = inject(CameraPreviewService);
   private readonly destroyed = inject(DestroyRef);
+  private readonly files = inject(FilesService);
   private readonly matting = inject(CameraOverlayService);
   private readonly media = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
@@ -62,7 +65,10 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   private readonly person = viewChild<ElementRef<HTMLCanvasElement>>('person');
 
   protected readonly loaded = signal(false);
-  protected readonly noCamera = signal(false);
+  protected readonly camState = signal<CameraState>('on');
+  protected readonly noCamera = computed(() => this.camState() !== 'on');
+  /** The device has a camera, but made no film of it. */
+  protected readonly noFilm = signal(false);
   protected readonly notReady = signal(true);
   protected readonly torchOn = signal(false);
   protected readonly videoRecording = signal(false);
@@ -89,7 +95,12 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   protected readonly motion = new Motion();
   protected readonly shaky = SHAKY;
 
+  /** The film is nowhere but here: it goes with this screen. */
+  protected readonly isUnsaved = computed(() => !!this.notSent() && !this.upload());
+  protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
+
   private film?: File;
+  private isKept = false;
   private timer?: ReturnType<typeof setInterval>;
   /** Each take has its own: what comes late from an earlier one is left alone. */
   private take = 0;
@@ -115,7 +126,7 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     const upload = this.upload();
     if (upload && !this.isThere()) await this.media.cancelUpload(upload);
     else if (clubMediaId) await this.media.rmClubMedia(clubMediaId);
-    await this.another();
+    await this.anew();
   });
 
   constructor() {
@@ -156,7 +167,10 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   }
 
   protected record(): void {
-    if (this.videoRecording() || this.notReady() || !this.camera.startRecordVideo()) return;
+    if (this.videoRecording() || this.notReady()) return;
+    const isFilming = this.camera.startRecordVideo();
+    this.noFilm.set(!isFilming);
+    if (!isFilming) return;
     this.videoRecording.set(true);
     const started = Date.now();
     this.timer = setInterval(() => {
@@ -173,9 +187,11 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     const file = await this.camera.stopRecordVideo();
     if (take !== this.take) return;
     this.videoRecording.set(false);
-    if (!file) return;
+    this.noFilm.set(!file?.size);
+    if (!file?.size) return this.ready();
     this.previewSrc.set(URL.createObjectURL(file));
     this.film = file;
+    this.isKept = false;
     await this.uploadOriginalVideo(file);
   }
 
@@ -197,16 +213,20 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     }
   }
 
-  /** The film that was made before stays in the library. */
+  /** The film that was made before stays in the library, or is on its way there. */
   protected async another(): Promise<void> {
+    if (await this.mayLose()) await this.anew();
+  }
+
+  private async anew(): Promise<void> {
     this.take++;
     clearInterval(this.timer);
     void this.camera.stopRecordVideo();
     this.videoRecording.set(false);
     this.sampleRunning.set(false);
     this.forgetClip();
-    this.timeRemaining.set(LENGTH);
-    this.timerPercent.set(0);
+    this.noFilm.set(false);
+    this.ready();
     this.progress.set(0);
     this.notSent.set('');
     this.currentClubMedia.set(undefined);
@@ -244,27 +264,57 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   }
 
   protected async leave(): Promise<void> {
-    const isMeant =
-      !this.currentClubMedia() ||
-      !!this.currentResourceTag() ||
-      (await this.alerts.confirm('Are you sure?', 'walkOn.untagged', 'walkOn.leave'));
-    if (isMeant) await this.close();
+    await this.turnBack();
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    if (this.videoRecording()) return false;
+    if (this.isUnsaved()) return this.mayLose();
+    if (!this.currentClubMedia() || this.currentResourceTag()) return true;
+    return this.alerts.confirm('Are you sure?', 'walkOn.untagged', 'walkOn.leave');
+  }
+
+  private async mayLose(): Promise<boolean> {
+    if (!this.isUnsaved() || this.isKept) return true;
+    return this.alerts.confirm('walkOn.unsaved', 'walkOn.unsavedMore', 'walkOn.lose');
+  }
+
+  /** For who has it nowhere else. */
+  protected async keep(): Promise<void> {
+    if (!this.film) return;
+    await this.files.save(this.film.name, this.film);
+    this.isKept = true;
+  }
+
+  protected async startCamera(): Promise<void> {
+    const state = await this.camera.start(this.live().nativeElement, () => this.lost());
+    this.camState.set(state);
+    this.loaded.set(true);
+    if (state === 'on' && this.notReady()) await this.explain();
   }
 
   private async open(): Promise<void> {
-    await this.startCamera();
     void this.matting.serviceStart();
-    if (this.noCamera()) return;
+    await this.startCamera();
+  }
+
+  private async explain(): Promise<void> {
     await this.modals.open(walkOnInstructions, {}, sheet);
     this.notReady.set(false);
     void this.motion.start();
     await this.toggleTorch();
   }
 
-  private async startCamera(): Promise<void> {
-    const isThere = await this.camera.start(this.live().nativeElement);
-    this.noCamera.set(!isThere);
-    this.loaded.set(true);
+  /** Another app took the camera, such as a call: what was filmed until then is kept. */
+  private lost(): void {
+    if (this.previewSrc()) return;
+    this.camState.set('busy');
+    if (this.videoRecording()) void this.stop();
+  }
+
+  private ready(): void {
+    this.timeRemaining.set(LENGTH);
+    this.timerPercent.set(0);
   }
 
   private async uploadOriginalVideo(file: File): Promise<void> {
