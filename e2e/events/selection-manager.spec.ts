@@ -15,6 +15,10 @@ async function open(page: Page, isMobile: boolean): Promise<void> {
     await page.getByRole('button', { name: 'More', exact: true }).press('Enter', { timeout: 3000 });
     await page.getByText('Selection manager', { exact: true }).click({ timeout: 3000 });
   }).toPass();
+  await show(page, isMobile);
+}
+
+async function show(page: Page, isMobile: boolean): Promise<void> {
   if (isMobile) await page.getByText('Selection Manager Mobile', { exact: true }).click(late);
   const filter = page.locator('app-match-filter');
   for (const team of [/ Men’s 1sts$/, / Men’s 2nds$/]) {
@@ -57,4 +61,13 @@ test('a player moves up into another team, and is told once it is saved', async 
   await expect(to.getByText('Not saved', { exact: true })).toBeHidden();
   const id = server.world.personNamed('Benedict Diallo').userAccountId;
   expect(server.received('selectForEvent').at(-1)?.fields).toMatchObject({ targetUserAccountId: id });
+});
+
+test('who couldn’t be loaded comes on another try', async ({ page, server, isMobile }) => {
+  server.trouble('eventFixturesUsers', { refuse: 'Not today' });
+  await page.goto('/app/manage/selectionManager');
+  await show(page, isMobile);
+  const team = column(page, 'Men’s 2nds');
+  await team.getByRole('button', { name: 'Try again' }).click(late);
+  await expect(team.getByRole('button', { name: 'Benedict Diallo' }).first()).toBeVisible();
 });

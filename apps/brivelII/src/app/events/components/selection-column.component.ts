@@ -2,6 +2,7 @@ import { Component, computed, type ElementRef, inject, input, model, output, vie
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -47,12 +48,19 @@ const PERSON = 56;
 /** An event of the day with its invited people by what they said, or the squad of a team. */
 @Component({
   selector: 'app-selection-column',
-  imports: [ionic, AttendanceSummaryComponent, ContactLabelIconComponent, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    AttendanceSummaryComponent,
+    ContactLabelIconComponent,
+    NotLoadedComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './selection-column.component.html',
   styleUrl: './selection-column.component.css',
 })
 export class SelectionColumnComponent {
-  private readonly board = inject(SelectionBoardService);
+  protected readonly board = inject(SelectionBoardService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly user = inject(EventRightsService).currentUser;
@@ -92,6 +100,9 @@ export class SelectionColumnComponent {
       .join(' · ');
   });
   protected readonly rows = computed(() => this.board.rowsOf(this.column()));
+  protected readonly isLost = computed(
+    () => this.board.lacksInvited() && !!this.event() && !this.event()?.eventUsersData,
+  );
   protected readonly marked = computed(
     () => new Set(this.board.selectedInviteUsers().map(({ row }) => row.eventUser.userAccountId)),
   );

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import type {
   MatchFilterEntry,
   MemberSelections,
@@ -71,6 +72,8 @@ export class SelectionBoardService {
   readonly showGuardians = signal(false);
   /** On a phone a column is shown only when it was asked for. */
   readonly hidesAll = signal(false);
+  /** Nobody could say who is invited on the chosen day. */
+  readonly lacksInvited = signal(false);
   private readonly chosenDay = signal(0);
   private readonly filter = signal<ReadonlyMap<number | string, boolean>>(new Map());
   private readonly checked = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
@@ -156,13 +159,20 @@ export class SelectionBoardService {
   selectDay(theDayTimeStamp: number): void {
     this.chosenDay.set(theDayTimeStamp);
     this.selectedInviteUsers.set([]);
-    this.loadInvited();
+    void this.loadInvited();
   }
 
   /** Asks the server who is invited to the events of the day, and what they said. */
-  loadInvited(): void {
-    for (const { event } of untracked(this.day)?.daysEvents ?? []) {
-      if (event) this.events.getEventUserStats(event.eventFixtureId, true);
+  async loadInvited(): Promise<void> {
+    const day = this.chosenDay();
+    const events = untracked(this.day)?.daysEvents.flatMap(({ event }) => event?.eventFixtureId ?? []) ?? [];
+    this.lacksInvited.set(false);
+    if (!events.length) return;
+    try {
+      await this.events.getEventFixturesUsers(events);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (day === this.chosenDay()) this.lacksInvited.set(true);
     }
   }
 

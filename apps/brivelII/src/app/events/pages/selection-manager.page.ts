@@ -353,7 +353,7 @@ export class SelectionManagerPage {
     await this.loader.withLoader(work);
     this.clearSelection();
     this.checkSelectedInviteUsers();
-    this.board.loadInvited();
+    await this.board.loadInvited();
   }
 
   protected async draftPopover(tap: Event, { event }: SelectionColumn): Promise<void> {
@@ -384,7 +384,7 @@ export class SelectionManagerPage {
       await this.leave();
     } else {
       this.checkSelectedInviteUsers();
-      this.board.loadInvited();
+      await this.board.loadInvited();
     }
   }
 
