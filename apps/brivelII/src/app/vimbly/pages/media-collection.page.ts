@@ -1,5 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { NetworkService } from '@app/platform/data/network.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
@@ -36,6 +37,7 @@ const SHOWN = 4;
 })
 export class MediaCollectionComponent extends ModalScreen<void> {
   private readonly media = inject(MediaService);
+  protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
 
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   private readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });

@@ -8,7 +8,8 @@ import {
   type OnInit,
   signal,
 } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { NetworkService } from '@app/platform/data/network.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
@@ -57,6 +58,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private readonly picked = inject(PickedMediaService);
   private readonly playPause = inject(PlayPauseService);
   private readonly service = inject(ClubMediaService);
+  protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
 
   /** A picked file that is still to be uploaded. */
   readonly file = input<File>();
