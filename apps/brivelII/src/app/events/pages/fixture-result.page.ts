@@ -140,8 +140,8 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
   }
 
   protected setInnings(side: Side, field: 'runs' | 'wickets' | 'overs', value: unknown): void {
-    const number = value === '' || value === null || value === undefined ? undefined : Number(value);
-    this.setRecord(side, { ...this.innings(side), [field]: number });
+    const isEmpty = value === '' || value === null || value === undefined;
+    this.setRecord(side, { ...this.innings(side), [field]: isEmpty ? undefined : Math.abs(Number(value)) });
   }
 
   protected setOverride(override: ResultOverride | undefined): void {
@@ -149,7 +149,9 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
   }
 
   private setRecord(side: Side, record: CricketScore): void {
-    this.change({ [side]: JSON.stringify(record) });
+    const text = JSON.stringify(record);
+    // A side whose figures were all taken out has no score.
+    this.change({ [side]: text === '{}' ? '' : text });
   }
 
   protected addStats(): void {

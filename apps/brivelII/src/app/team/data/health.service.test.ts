@@ -87,6 +87,11 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
   resumed.next();
   expect(phone.asked).toHaveLength(1);
 
+  // Without a network the person sees their days all the same.
+  request.mockReturnValueOnce(new Promise(() => undefined));
+  expect(await health.getHealth(today)).toMatchObject([{ steps: 4000 }]);
+  phone.asked.pop();
+
   request.mockResolvedValue({});
   await health.getHealth();
   const from = (days: number) => new Date(startOfDay(Date.now() - days * DAY)).toISOString();

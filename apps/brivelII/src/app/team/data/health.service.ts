@@ -135,11 +135,16 @@ export class HealthService {
         return undefined;
       }
       const { readDenied } = await health.requestAuthorization({ read: kinds });
-      if (readDenied.includes('steps')) return undefined;
+      if (readDenied.includes('steps')) {
+        // The phone doesn't ask a second time.
+        if (start) void this.alerts.tell(undefined, 'strivo.noAccess');
+        return undefined;
+      }
       const since = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
       const from = startOfDay(start ?? (since ? since - DAY : Date.now() - 7 * DAY));
       const days = await this.read(health, from, end);
-      if (days.length) await this.upload(days);
+      // The person sees them without a network, too.
+      if (days.length) void this.upload(days);
       return days;
     } catch (error) {
       console.warn('The phone’s health data could not be read', error);
@@ -189,8 +194,12 @@ export class HealthService {
   /** What didn't arrive is read again the next time. */
   private async upload(fitnessActivities: FitnessActivity[]): Promise<void> {
     void this.setStrivoNotification();
-    await this.wss.request('recordFitnessActivity', { fitnessActivities });
-    await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
+    try {
+      await this.wss.request('recordFitnessActivity', { fitnessActivities });
+      await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
+    } catch (error) {
+      console.warn('The activity could not be sent', error);
+    }
   }
 
   /** Whoever opens the app within two days never sees it. */
