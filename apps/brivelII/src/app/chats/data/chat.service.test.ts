@@ -275,6 +275,18 @@ it('prepares a text before what the person has begun to write, also in an open c
   expect(list().find((chat) => chat.conversationId === conversationId)?.pendingMessageText).toBe(drafts[1]);
 });
 
+it('tells whether a new device has heard of all chats, and can be asked again at once', async () => {
+  const device = await signIn('Noor Haddad');
+  const chats = TestBed.inject(ChatService);
+  device.trouble('syncConversations', { refuse: 'Not now' });
+  device.enter('saltmarsh');
+  for (const expected of [false, true]) {
+    const isComplete = chats.isComplete();
+    await vi.advanceTimersByTimeAsync(expected ? 1000 : 8000);
+    expect(await isComplete).toBe(expected);
+  }
+});
+
 it('knows at once that the person has left a group', async () => {
   const { chats, list, world } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Quiz and curry night') as Conversation;

@@ -218,6 +218,8 @@ export abstract class Conversations {
       return conversations;
     } catch (error) {
       this.failed.next(true);
+      // Who tries again gets another answer.
+      this.lastSync = undefined;
       news?.();
       return this.giveUp(error);
     }

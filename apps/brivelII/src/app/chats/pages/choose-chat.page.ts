@@ -1,9 +1,11 @@
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
+import type { Known } from '@common/first-known';
 import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
@@ -13,18 +15,21 @@ import { ChatService } from '../data/chat.service';
 /** The person's chats, to choose the one that gets something. */
 @Component({
   selector: 'app-choose-chat',
-  imports: [ionic, ModalHeadComponent, ChatIconComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NotLoadedComponent, ChatIconComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'shareToChat.title' | translate" />
     <ion-content>
-      @if (conversations()?.length === 0) {
+      @let chats = conversations();
+      @if (chats === false) {
+        <app-not-loaded role="alert" (again)="complete.reload()" />
+      } @else if (chats?.length === 0) {
         <div class="empty">
           <h2>{{ 'shareToChat.none' | translate }}</h2>
           <p>{{ 'shareToChat.startOne' | translate }}</p>
         </div>
       } @else {
         <ion-list>
-          @for (chat of conversations(); track chat.conversationId) {
+          @for (chat of chats; track chat.conversationId) {
             <ion-item button [detail]="false" (click)="chooseChat(chat.conversationId)">
               <app-chat-icon slot="start" [conversation]="chat" />
               <ion-label class="clip">{{ chat.title }}</ion-label>
@@ -42,12 +47,17 @@ import { ChatService } from '../data/chat.service';
   `,
 })
 export class ChooseChatPage extends ModalScreen<number> {
-  private readonly all = toSignal(inject(ChatService).getViewConversations());
+  private readonly service = inject(ChatService);
+  private readonly all = toSignal(this.service.getViewConversations());
+  /** A new device may not have heard of them yet. */
+  protected readonly complete = resource({ loader: () => this.service.isComplete() });
 
-  /** Without those in which the person can't write. */
-  protected readonly conversations = computed(() => {
-    const all = this.all();
-    return all && listed(all).filter(takesMessages);
+  /** Without those in which the person can't write; false when nobody could say which there are. */
+  protected readonly conversations = computed((): Known<Conversation[]> => {
+    const known = listed(this.all() ?? []).filter(takesMessages);
+    if (known.length) return known;
+    if (this.complete.isLoading() || !this.all()) return undefined;
+    return !!this.complete.value() && known;
   });
 
   protected chooseChat(conversationId: number): void {
