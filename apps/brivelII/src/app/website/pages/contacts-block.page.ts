@@ -34,6 +34,8 @@ import { SiteMembersService } from '../data/site-members.service';
   template: `
     <app-modal-head
       [title]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
+      [hasBack]="!!selected()"
+      (back)="discardContact()"
     />
     <ion-content>
       @if (selected(); as entry) {

@@ -30,6 +30,8 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
   template: `
     <app-modal-head
       [title]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.linkBlock') | translate"
+      [hasBack]="!!linkItem()"
+      (back)="linkItem.set(undefined)"
     />
     <ion-content>
       @if (linkItem(); as link) {
