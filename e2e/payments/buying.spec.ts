@@ -18,6 +18,25 @@ test.describe('a family', () => {
     await expect(page.locator('app-membership-product')).toHaveCount(2);
   });
 
+  test('hears before it orders that the club takes no payments', async ({ page, server }) => {
+    Object.assign(server.world.clubs.get('saltmarsh')!, {
+      stripeConnectedAccountId: 0,
+      goCardlessAccountId: 0,
+    });
+    const { userAccountId } = server.world.personNamed('Noor Haddad');
+    await page.goto(`/app/payments/membership/${userAccountId}`);
+    await page.getByRole('button', { name: /Adult membership.*To be paid/s }).click();
+    const student = page.getByRole('button', { name: 'Buy now', exact: true });
+    await expect(page.getByRole('button', { name: 'Pay what is due', exact: true })).toBeVisible();
+    await student.click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+    expect(server.received('transferInvoicesProduct')).toHaveLength(0);
+    await student.click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Order' }).click();
+    await expect(page).toHaveURL(/\/app\/payments$/);
+    expect(server.received('transferInvoicesProduct')).toHaveLength(1);
+  });
+
   test('gets the place on a team that comes with a membership which was due', async ({ page, server }) => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
