@@ -16,7 +16,7 @@ import { benchMembers } from './bench/members';
 import { benchPosts } from './bench/posts';
 import { benchSearch } from './bench/search';
 import { benchPublishing, benchVisit } from './bench/site';
-import { benchSlowPhone, kept } from './bench/slow-phone';
+import { benchSlowPhone, kept, median } from './bench/slow-phone';
 import { benchStore } from './bench/store';
 import { warmUp } from './bench/warm-up';
 
@@ -221,7 +221,6 @@ try {
   server.close();
 }
 
-/** The median of five. */
 async function reloading(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
   await page.goto('/app/dashboard');
@@ -233,7 +232,7 @@ async function reloading(context: BrowserContext): Promise<number> {
     times.push(await page.evaluate(() => window.usable));
     await kept(page);
   }
-  return times.sort((a, b) => a - b)[2] ?? NaN;
+  return median(times);
 }
 
 /** Runs in the page from its first moment. */

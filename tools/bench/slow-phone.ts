@@ -48,13 +48,21 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   }
 
   await page.goto(home);
-  await kept(page);
-  await page.reload();
-  const reload = await usable();
+  const reloads: number[] = [];
+  for (let run = 0; run < 5; run++) {
+    await kept(page);
+    await page.reload();
+    reloads.push(await usable());
+  }
   await page.close();
   line.close();
   const size = scripts.reduce((sum, kB) => sum + kB, 0);
-  return { first, files: scripts.length, size, reload, slowestTab: Math.max(...tabs) };
+  return { first, files: scripts.length, size, reload: median(reloads), slowestTab: Math.max(...tabs) };
+}
+
+/** One start alone varies by a quarter. */
+export function median(times: number[]): number {
+  return [...times].sort((a, b) => a - b)[times.length >> 1] ?? NaN;
 }
 
 /** The store writes every two seconds: whoever starts again sooner gets the whole calendar from the server once more. */
