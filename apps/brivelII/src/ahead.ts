@@ -4,6 +4,7 @@ import { REACH } from './app/events/data/reach';
 import { socketAddress, type Ahead } from './app/session/data/ahead';
 import type { SocketRequest } from './app/session/data/request-queue';
 import { CLUB_DB } from './app/session/data/store/club-database';
+import type { StoreRequest } from './app/session/data/store/store-messages';
 import type { SocketEvent, SocketOrder } from './app/session/data/worker-socket';
 import { bring } from './kept-files';
 
@@ -44,6 +45,8 @@ if (
   };
   // The app does it all by itself.
   begin().catch(() => undefined);
+  // The first date takes a slow phone long, and it has nothing to do before the code is there.
+  setTimeout(() => new Intl.DateTimeFormat('en-US', { timeZone: 'Europe/London' }).format());
   const bringHome = () => {
     for (const href of [...home, words[language]]) {
       document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
@@ -77,8 +80,9 @@ function connect(): Ahead {
   const person = heard(worker, 'r_initUser');
   ask({ method: 'initUser' });
   // A device that was in the club before has its teams and events.
+  const store = start(storeWorker, 'store-worker');
   const asked = isFirstVisit(club).then(async (isNew) => {
-    if (!isNew) return;
+    if (!isNew) return store.postMessage(readAhead(club));
     ask({ method: 'getContactLabels' });
     // Its long answer would be in the way of home's code, but has the line while home is drawn.
     ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
@@ -90,13 +94,17 @@ function connect(): Ahead {
   });
   return {
     ...{ worker, uuid, order, events, questions },
-    storeWorker: start(storeWorker, 'store-worker'),
+    storeWorker: store,
     askMore: async () => {
       await asked;
       // While home is drawn, the line would have nothing to do.
       for (const file of [...tabs, ...allWords[language]]) await bring(file, { priority: 'low' });
     },
   };
+}
+
+function readAhead(club: string): StoreRequest {
+  return { method: 'readAhead', uuid: crypto.randomUUID(), needs: { club } };
 }
 
 /** Not every browser can tell. */

@@ -19,10 +19,22 @@ export class StoreWorker {
   private rememberUser = false;
   private db?: Promise<Database>;
   private readonly clubDatabases = new Map<string, Promise<Database>>();
+  /** By name: read before anybody opened them. */
+  private readonly early = new Map<string, Promise<Database>>();
+  /** What nobody could hear yet. */
+  private untold?: Trouble[] = [];
 
-  constructor(private readonly report: (trouble: Trouble) => void) {}
+  constructor(private readonly tell: (trouble: Trouble) => void) {}
+
+  /** Reads what is about to be opened, while the app's own code is still on its way. */
+  async readAhead({ club }: { club: string }): Promise<void> {
+    if (this.db) return;
+    for (const name of [MASTER_DB, CLUB_DB + club]) this.early.set(name, this.read(name));
+  }
 
   async initMasterDB({ rememberUser }: { rememberUser: boolean }): Promise<string> {
+    this.untold?.forEach(this.tell);
+    this.untold = undefined;
     await this.closeDatabases();
     this.rememberUser = rememberUser;
     this.db = this.open(MASTER_DB);
@@ -39,6 +51,8 @@ export class StoreWorker {
     }
     if (club !== LOGOUT_CLUB && (!opened || isStale)) {
       const opening = this.open(CLUB_DB + club);
+      // Of another club, it would be old by the time somebody goes there.
+      this.early.clear();
       this.clubDatabases.set(club, opening);
       await opening;
     }
@@ -140,12 +154,14 @@ export class StoreWorker {
 
   /** Deletes all that the device keeps, of whomever. */
   async remove({ clubs }: { clubs: string[] }): Promise<void> {
+    this.early.clear();
     await this.stopSaving();
     const names = (await storedDisks()) ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
     await deleteAll(names.filter((name) => name === MASTER_DB || name.startsWith(CLUB_DB)));
   }
 
   async destroyDataBases({ clubs }: { clubs: string[] }): Promise<void> {
+    this.early.clear();
     await this.stopSaving();
     await deleteAll([MASTER_DB, ...clubs.map((club) => CLUB_DB + club)]);
   }
@@ -162,9 +178,19 @@ export class StoreWorker {
     else db?.put(StoreCollection.SYNC_LOGS, name, JSON.stringify({ name, timeStamp: time }));
   }
 
+  private readonly report = (trouble: Trouble) =>
+    this.untold ? void this.untold.push(trouble) : this.tell(trouble);
+
   private async open(name: string): Promise<Database> {
+    const early = this.early.get(name);
+    this.early.delete(name);
+    if (!this.rememberUser) return new Database(name, this.report);
+    return early ?? this.read(name);
+  }
+
+  private async read(name: string): Promise<Database> {
     const db = new Database(name, this.report);
-    if (this.rememberUser) await db.load();
+    await db.load();
     return db;
   }
 

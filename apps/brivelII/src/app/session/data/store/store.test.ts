@@ -315,6 +315,39 @@ it('keeps what only the device has, though the app is closed while it still writ
   expect(after.all(StoreCollection.UNSENT_MESSAGES)).toHaveLength(1);
 });
 
+it.each([
+  ['of the club', 'saltmarsh', true, [1]],
+  ['of another club, which is then read afresh', 'tern', true, [1]],
+  ['of who is not remembered, who gets none', 'saltmarsh', false, []],
+])('takes over what was read before the app had started: %s', async (_, club, isRemembered, expected) => {
+  vi.stubGlobal('Worker', FakeWorker);
+  const first = await start();
+  await first.updateStore({ collectionName: CONTACTS, row: [contact(1)] });
+  await first.save();
+
+  const storeWorker = new FakeWorker();
+  storeWorker.postMessage({ method: 'readAhead', uuid: 'early', needs: { club } });
+  vi.stubGlobal('ahead', { storeWorker });
+  const read = vi.spyOn(Disk.prototype, 'load');
+  const second = await start(isRemembered);
+  expect(read).toHaveBeenCalledTimes(isRemembered && club === 'tern' ? 1 : 0);
+  expect(ids(await second.getCollectionData(CONTACTS))).toEqual(expected);
+});
+
+it('says what was found broken before the app had started', async () => {
+  const first = await start();
+  await first.updateStore({ collectionName: CONTACTS, row: [contact(1)] });
+  await first.save();
+  vi.stubGlobal('Worker', FakeWorker);
+  const storeWorker = new FakeWorker();
+  vi.spyOn(Disk.prototype, 'load').mockRejectedValueOnce(new Error('broken'));
+  storeWorker.postMessage({ method: 'readAhead', uuid: 'early', needs: { club: 'saltmarsh' } });
+  await new Promise((done) => setTimeout(done, 20));
+  vi.stubGlobal('ahead', { storeWorker });
+  await start();
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith('store.unavailable'));
+});
+
 it('gives the worker one call at a time', async () => {
   vi.stubGlobal('Worker', FakeWorker);
   const store = await start();
