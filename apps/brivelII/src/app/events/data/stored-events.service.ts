@@ -14,6 +14,7 @@ import { REACH } from './reach';
 /** So long after an event its invited people stay on the device. */
 const INVITED_KEPT = 604_800_000;
 const BETWEEN_CLEARINGS = 60_000;
+const DAY = 86_400_000;
 const FEW = 50;
 /** So many rows go to the store at once without the screen noticing. */
 const BATCH = 250;
@@ -123,7 +124,7 @@ export class StoredEventsService {
     for (const event of merged) {
       if (this.earlier.value?.has(event.eventFixtureId)) kept.push(event);
       else if (event.startDate <= now - REACH) gone.push(event.eventFixtureId);
-      else if (event.eventUsersData && event.startDate < now - INVITED_KEPT) {
+      else if (event.startDate < now - INVITED_KEPT && isLeft(event, now)) {
         const rest = { ...event, eventUsersData: undefined };
         kept.push(rest);
         trimmed.push(rest);
@@ -160,4 +161,9 @@ function lacksImage({ imageUrl }: EventFixture): boolean {
 
 function withImageAddress(event: EventFixture): EventFixture {
   return lacksImage(event) ? { ...event, imageUrl: '' } : event;
+}
+
+/** Its invited people lie here, and nobody has looked at them lately: a page may show them. */
+function isLeft({ eventUsersData }: EventFixture, now: number): boolean {
+  return !!eventUsersData && !(eventUsersData.lastUpdated > now - DAY);
 }
