@@ -16,7 +16,7 @@ const more = async (page: Page, name: string, action: string) => {
 };
 const back = (page: Page) => page.getByRole('button', { name: 'Back', exact: true }).click();
 
-test('an administrator makes a folder for a team, and fills it', async ({ page, pageOf }) => {
+test('an administrator makes a folder for a team, and fills it', async ({ page, pageOf, server }) => {
   const name = '../<b>Rain</b> 🌧';
   await page.goto('/app/club/documents');
   await page.getByRole('button', { name: 'Add a file or a folder' }).click();
@@ -24,7 +24,11 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   const dialog = page.locator('app-create-folder');
   await dialog.getByLabel('Name').fill(name);
   await dialog.getByRole('checkbox', { name: 'Committee', exact: true }).click();
+  server.trouble('updateFolder', { refuse: 'Not today' });
   await dialog.getByRole('button', { name: 'Create folder' }).click();
+  const stillOpen = page.getByRole('alertdialog', { name: 'The folder isn’t locked yet' });
+  await expect(stillOpen).toContainText(`“${name}” is there, but everybody in the club can open it.`);
+  await stillOpen.getByRole('button', { name: 'Try again' }).click();
   await open(page, name);
   await expect(page.locator('app-club-folders:visible h1').last()).toHaveText(name);
 

@@ -30,12 +30,20 @@ export class FolderEditingService {
   async createFolder(parent: SessionFolder): Promise<void> {
     const wanted = await this.modals.open(createFolder, {}, { cssClass: 'c-dialog', id: 'create-folder' });
     if (!wanted?.folderName) return;
-    await this.showLoading('clubFolders.creating', async () => {
-      const folder = await this.folders.addNewFolder(parent.sessionFolderId, wanted.folderName);
-      if (folder && wanted.contactLabelIds.length) {
-        await this.folders.setFolderIds(folder.sessionFolderId, wanted.contactLabelIds);
-      }
-    });
+    const { folderName, contactLabelIds } = wanted;
+    const folder = await this.showLoading('clubFolders.creating', () =>
+      this.folders.addNewFolder(parent.sessionFolderId, folderName),
+    );
+    if (!folder || !contactLabelIds.length) return;
+    const lock = () =>
+      this.showLoading('clubFolders.locking', () =>
+        this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
+      );
+    // Until then it is open to the whole club, which nobody would expect who chose its teams.
+    while (!(await lock())) {
+      const message = this.language.text('clubFolders.stillOpen.message', { name: folderName });
+      if (!(await this.alerts.confirm('clubFolders.stillOpen.header', message, 'Try again'))) return;
+    }
   }
 
   async change(

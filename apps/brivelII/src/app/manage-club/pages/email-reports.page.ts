@@ -9,6 +9,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
@@ -41,6 +42,7 @@ const PAGE = 50;
     ionic,
     DateTimePipe,
     DependantInEventComponent,
+    KnownComponent,
     ReasonPipe,
     SafePipe,
     StandardHeaderComponent,
