@@ -1,7 +1,7 @@
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { changeList, followPage, mergeTree, newItem, plainFooter, plainHeader } from './menu-tree';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import { dueItems, redirectRules } from './publish-routes';
 
 const item = (uuid: string, orderIndex: number, stamp: number, more: Partial<MenuItem> = {}): MenuItem => ({

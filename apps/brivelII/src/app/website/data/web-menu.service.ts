@@ -3,6 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import { firstKnown } from '@common/first-known';
 import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -10,7 +11,6 @@ import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
 import { followPage, mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import { SiteData } from './site-data';
 import { isWebAddress } from './site-links';
 

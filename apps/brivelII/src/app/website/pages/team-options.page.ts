@@ -27,6 +27,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
+import { isSame, mergeChanges } from '@app/shared/data/merge-changes';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -45,7 +46,6 @@ import type { BlockContact, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SquadSheetComponent } from '../components/squad-sheet.component';
-import { isSame, mergeChanges } from '@app/shared/data/merge-changes';
 import { routesFile, teamPath } from '../data/publish-routes';
 import { PublishService } from '../data/publish.service';
 import { liveAddress } from '../data/site-links';

@@ -22,6 +22,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -46,7 +47,6 @@ import {
   venueLabel,
 } from '../data/home-page';
 import { isSound, type LinkTarget } from '../data/link-target';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import { moved } from '../data/moved';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
