@@ -1,11 +1,13 @@
 import { Component, computed, inject, type OnInit, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { RightsService } from '@app/session/data/rights.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { addSponsor } from '@app/website/website.screens';
+import type { Known } from '@common/first-known';
 import type { Sponsor, SponsorList } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblySectionScreen } from '../data/sections';
@@ -18,7 +20,7 @@ const MOST = 5;
 /** Which of the club's sponsors a post shows. */
 @Component({
   selector: 'app-vimbly-sponsors',
-  imports: [ionic, SectionFrameComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, SectionFrameComponent, TranslatePipe],
   templateUrl: './vimbly-sponsors.component.html',
   styleUrls: ['./sections.css', './vimbly-sponsors.component.css'],
 })
@@ -31,9 +33,8 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   /** The sponsors are those of the club's website. */
   protected readonly mayAdd = computed(() => this.rights().editsWebsite);
   protected readonly image = mediaAddress;
-  /** Undefined until they are known. */
-  private readonly list = signal<SponsorList | undefined>(undefined);
-  protected readonly loading = computed(() => !this.list());
+  protected readonly found = signal<Known<SponsorList>>(undefined);
+  private readonly list = computed(() => this.found() || undefined);
   protected readonly noSponsors = computed(() => {
     const list = this.list();
     return !!list && !list.headline.length && !list.secondary.length;
@@ -55,10 +56,15 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     super();
   }
 
-  async ngOnInit(): Promise<void> {
+  ngOnInit(): void {
+    void this.load();
+  }
+
+  protected async load(): Promise<void> {
+    this.found.set(undefined);
     const list = await this.sponsors.getCachedSponsors(this.currentClub());
-    this.list.set({ headline: list?.headline ?? [], secondary: list?.secondary ?? [] });
-    if (!list?.headline?.length && list?.secondary?.length) this.sponsorPickerSection.set('Secondary');
+    this.found.set(list ?? false);
+    if (!list?.headline.length && list?.secondary.length) this.sponsorPickerSection.set('Secondary');
   }
 
   protected setSponorPlacement(sponsorPlacement: 'Static' | 'Roller'): void {
@@ -78,7 +84,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     const added = await this.player.whileHidden(() => this.modals.open(addSponsor, inputs));
     if (!added) return;
     const group = sponsorType === 'Headline' ? 'headline' : 'secondary';
-    this.list.update((list) => list && { ...list, [group]: [...list[group], added] });
+    this.found.update((list) => list && { ...list, [group]: [...list[group], added] });
     if (!this.isFull()) this.toggleSelected(added);
     if (!this.data().showSponsors) this.update({ showSponsors: true });
   }
