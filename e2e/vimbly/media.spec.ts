@@ -74,3 +74,22 @@ test('a photo that breaks off on its way is sent on, and is in the library once'
   await expect(whole).toBeHidden();
   expect(server.received('getClubMedia')).toHaveLength(2);
 });
+
+test('who is done hears that a name was refused, and sends it again', async ({ page, server }) => {
+  const picture = sharp({ create: { width: 90, height: 60, channels: 3, background: '#25a' } });
+  await page.goto('/app/media');
+  const library = page.locator('app-media-library');
+  await library
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'Corner.png', mimeType: 'image/png', buffer: await picture.png().toBuffer() });
+  const tools = page.locator('app-media-tools');
+  const done = tools.getByRole('button', { name: 'Done' });
+  await expect(done).toBeEnabled();
+  server.trouble('editClubMedia', { refuse: 'Not today' });
+  await tools.getByRole('textbox', { name: 'Name' }).fill('The corner.png');
+  await done.click();
+  await expect(tools.getByRole('alert')).toContainText('Not today');
+  await done.click();
+  await expect(tools).toBeHidden();
+  await expect(library.getByRole('button', { name: 'The corner.png', exact: true })).toBeVisible();
+});

@@ -112,17 +112,19 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   );
 
   /** Those who got through before another one didn't: a second try leaves them out. */
-  private readonly recorded = new Set<string>();
+  private readonly recorded = new Set<number | undefined>();
 
   protected readonly checkIn = new Task(async () => {
     const { contact } = this;
     if (!contact) return;
     const begun = { checkIn: contact.checkIn };
     for (const person of [contact, ...this.together().map((one) => ({ ...contactOf(one), ...begun }))]) {
-      if (this.recorded.has(person.name)) continue;
+      // A father and his son may have the same name.
+      const id = person === contact ? undefined : person.userAccountId;
+      if (this.recorded.has(id)) continue;
       const loggedIn = !!this.currentUser();
       if (!(await this.checkIns.doCheckIn(this.dataOf(person, person === contact), loggedIn))) return;
-      this.recorded.add(person.name);
+      this.recorded.add(id);
     }
     if (this.isAppEventCheckIn()) {
       this.checkIns.clearInEventCheckIn();

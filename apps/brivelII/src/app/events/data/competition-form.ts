@@ -3,7 +3,6 @@ import { CRICKET } from '@common/scores';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { ImportedCell } from '../events.screens';
-import { isSame } from './match-result';
 
 const HOCKEY = 1001;
 
@@ -36,21 +35,6 @@ export function fromLeague(known: Competition | false, imported: ImportedCell | 
     compType: /cup/i.test(text('compType')) ? 'Cup' : 'League',
   };
   return { ...competition, title: competition.title || title, competitionData };
-}
-
-/** What somebody changed of a competition, over what others have made of it meanwhile. */
-export function withOwnChanges(latest: Competition, before: Competition, after: Competition): Competition {
-  const competitionData = {
-    ...latest.competitionData,
-    ...changedIn(before.competitionData, after.competitionData),
-  };
-  return { ...latest, ...changedIn(before, after), competitionData };
-}
-
-function changedIn<T extends object>(before: T, after: T): Partial<T> {
-  const known = new Map<string, unknown>(Object.entries(before));
-  const changed = Object.entries(after).filter(([name, value]) => !isSame(value, known.get(name)));
-  return Object.fromEntries(changed) as Partial<T>;
 }
 
 /** As it is saved: for this team too, and with addresses that may be opened. */

@@ -1,12 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import { isDrafted, isSelected } from '@common/events';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { type BehaviorSubject, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
-import { withOwnChanges } from './competition-form';
 import { CompetitionsService } from './competitions.service';
 import { EventFixtureService } from './event-fixture.service';
 import { isDraft, TeamsheetService } from './teamsheet.service';
@@ -222,7 +222,7 @@ it('saves what was changed of a venue or competition over what others made of it
   const teams = [...competitionLabels, { contactLabelId: 1 }];
   kept.set(competitionId, { ...before!, description: 'Twelve sides', competitionLabels: teams });
   const latest = (await competitions.latest(before!)) as Competition;
-  expect(withOwnChanges(latest, before!, { ...before!, title: 'Premier' })).toMatchObject({
+  expect(mergeChanges(before!, { ...before!, title: 'Premier' }, latest)).toMatchObject({
     ...{ title: 'Premier', description: 'Twelve sides', competitionLabels: teams },
   });
 });

@@ -4,6 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -12,7 +13,7 @@ import { calcSportCode } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { cleanCompetition, fromLeague, leaguePlatform, withOwnChanges } from '../data/competition-form';
+import { cleanCompetition, fromLeague, leaguePlatform } from '../data/competition-form';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import type { ImportedCell } from '../events.screens';
@@ -52,7 +53,7 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
     const before = this.before();
     const latest = await this.competitions.latest(before);
     if (!latest) return;
-    const changed = withOwnChanges(latest, before, this.competition());
+    const changed = mergeChanges(before, this.competition(), latest);
     const saved = await this.competitions.saveCompetition(
       cleanCompetition(changed, this.contactLabel()?.contactLabelId),
     );

@@ -149,6 +149,15 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     if (person && tags.length > 1) await this.saveTags([person]);
   });
 
+  protected readonly finishing = new Task(async () => {
+    await this.saveNow();
+    await this.close(this.whole());
+  });
+  protected readonly creatingGraphic = new Task(async () => {
+    await this.saveNow();
+    await this.close({ clubMedia: this.whole() });
+  });
+
   protected readonly isDev = location.hostname === Environment.developmentHostName;
   protected readonly transcoding = new Task(async () =>
     this.merge(await this.service.transcodeClubMedia(this.whole())),
@@ -226,16 +235,6 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   protected ended(): void {
     if (!this.isLong()) this.playing.set(false);
-  }
-
-  protected async finish(): Promise<void> {
-    await this.saveNow().catch(() => undefined);
-    await this.close(this.whole());
-  }
-
-  protected async createGraphic(): Promise<void> {
-    await this.saveNow().catch(() => undefined);
-    await this.close({ clubMedia: this.whole() });
   }
 
   protected async delete(): Promise<void> {
@@ -350,14 +349,22 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     if (!clubMediaId) return;
     const save = async () => {
       this.unsaved = undefined;
-      await this.service.saveChangesClubMedia({ clubMediaId, originalFileName, tags });
+      try {
+        await this.service.saveChangesClubMedia({ clubMediaId, originalFileName, tags });
+        this.failed.set('');
+      } catch (error) {
+        // It is sent again with the next change, or when the person is done.
+        this.unsaved ??= unsaved;
+        throw error;
+      }
     };
     const quietly = () =>
       save().catch((error: unknown) => {
         if (!(error instanceof RequestError)) throw error;
         this.failed.set(error.message);
       });
-    this.unsaved = { save, timer: setTimeout(() => void quietly(), SAVES_AFTER) };
+    const unsaved = { save, timer: setTimeout(() => void quietly(), SAVES_AFTER) };
+    this.unsaved = unsaved;
   }
 
   private async saveNow(): Promise<void> {
