@@ -5,7 +5,7 @@ import type { EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { labelsOf } from '../contacts/records';
 import { isIt, isNone } from '../doors';
-import { type Calendar, calendarOf, type KeptEvent } from '../events/state';
+import { type Calendar, type KeptEvent, venueAt } from '../events/state';
 import { insist, type Named } from '../handlers';
 import { textOf } from '../values';
 import { areaState, type World } from '../world';
@@ -26,27 +26,9 @@ export const checkInsOf = areaState((world) => {
   };
 });
 
-interface Location {
-  venue: EventVenue;
-  calendar: Calendar;
-}
-
-/** The venue behind a printed code, whichever club's it is. */
-function locationAt(world: World, kestroUrl: unknown): Location | undefined {
-  const code = typeof kestroUrl === 'string' ? kestroUrl.toLowerCase() : '';
-  for (const club of code ? world.clubs.keys() : []) {
-    const calendar = calendarOf(world, club);
-    const venue = [...calendar.venues.values()].find(
-      (one) => one.kestroUrl?.toLowerCase() === code && !((one.deleted ?? -1) > -1),
-    );
-    if (venue) return { venue, calendar };
-  }
-  return undefined;
-}
-
 /** What anybody may know who stands there: nothing of who is invited, of notes or of settings. */
 export function locationData(world: World, kestroUrl: unknown): CheckInLocationData {
-  const location = locationAt(world, kestroUrl);
+  const location = venueAt(world, kestroUrl);
   const record = location && world.clubs.get(location.calendar.club);
   insist(location && record, 'There is no such check-in location');
   const { club, title, branding, bannerImage, groupIcon, sportCodeId, clientSettings } = record;
@@ -81,7 +63,7 @@ export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> 
 
 /** Who checks in at a venue: `userId` is 0 for a visitor, who speaks for nobody's account. */
 export function checkInAt(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
-  const location = locationAt(world, data.kestroUrl);
+  const location = venueAt(world, data.kestroUrl);
   insist(location, 'There is no such check-in location');
   const { calendar, venue } = location;
   const { name, number, checkIn = 0 } = data;
@@ -123,7 +105,7 @@ export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
 }
 
 /** The later ones last; what is cancelled or still a draft is nothing to come for. */
-function todaysEvents({ venue, calendar }: Location): KeptEvent[] {
+function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calendar }): KeptEvent[] {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   const today = DateTime.now().setZone(zone);
   return [...calendar.events.values()]

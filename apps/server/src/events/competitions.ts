@@ -6,7 +6,7 @@ import { isNone } from '../doors';
 import { type Handlers, insist } from '../handlers';
 import { writable } from '../writing';
 import { competition as competitionDoor, venue } from './doors';
-import { calendarOf } from './state';
+import { calendarOf, venueAt } from './state';
 import { EventView } from './view';
 
 export const competitionHandlers: Handlers<EventsMethods> = {
@@ -74,14 +74,11 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     );
     const venueName = address.venueName ?? known?.venueName ?? '';
     insist(venueName.trim(), 'A venue needs a name');
-    const { kestroUrl } = address;
-    // A code leads to one venue, whichever club's it is.
-    const isTaken = [...world.clubs.keys()].some((other) =>
-      [...calendarOf(world, other).venues.values()].some(
-        (other) => other !== known && other.kestroUrl?.toLowerCase() === kestroUrl?.toLowerCase(),
-      ),
-    );
-    insist(!kestroUrl || !isTaken, 'Another venue has this link');
+    const kestroUrl = address.kestroUrl ?? known?.kestroUrl;
+    const holder = venueAt(world, kestroUrl)?.venue;
+    // A code leads to one venue, whichever club's it is. That of a deleted one is free.
+    const isTaken = !!holder && holder !== known;
+    insist(!address.kestroUrl || !isTaken, 'Another venue has this link');
     const addressId = known?.addressId ?? 5000 + world.nextId('venue');
     const saved: EventVenue = {
       ...before,
@@ -89,6 +86,8 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       venueName,
       addressId,
       addressBookId: clubRecord.addressBookId,
+      // One that is restored may find it taken.
+      ...(isTaken && { kestroUrl: '' }),
     };
     venues.set(addressId, saved);
     return { address: saved };

@@ -1,5 +1,5 @@
 import { deadlinePassed } from '@common/events';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, EventVenue } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
@@ -451,6 +451,20 @@ it('leaves a ground with a printed check-in code to who keeps the check-in', asy
   await save(coach, { latitude: 50.7 });
   const { address } = await save('Gwenllian Prys-Abercrombie', { kestroUrl: 'ours' });
   expect(address).toMatchObject({ kestroUrl: 'ours', addressId: ground.addressId });
+});
+
+it('hands on the check-in code of a deleted venue, which comes back without it', async () => {
+  const { ask, world } = setUp();
+  const ground = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
+  const save = async (fields: Partial<EventVenue>) =>
+    (await ask('Gwenllian Prys-Abercrombie', 'saveAddress', { address: { ...ground, ...fields } })).address;
+  const pitch = { addressId: -1, venueName: 'New pitch' };
+  await expect(save(pitch)).rejects.toThrow('Another venue has this link');
+  await save({ deleted: Date.now() });
+  expect((await save({ deleted: -1 })).kestroUrl).toBe(ground.kestroUrl);
+  await save({ deleted: Date.now() });
+  expect((await save(pitch)).kestroUrl).toBe(ground.kestroUrl);
+  expect((await save({ deleted: -1 })).kestroUrl).toBe('');
 });
 
 it('pushes an event without anybody’s place, so that each device keeps its own', async () => {

@@ -133,6 +133,22 @@ export const calendarOf = (world: World, club: string): Calendar => calendars(wo
 /** Those into which somebody has looked. */
 export const knownCalendars = (world: World): Calendar[] => [...calendars(world).clubs.values()];
 
+/** The venue behind a printed check-in code, whichever club's it is. */
+export function venueAt(
+  world: World,
+  kestroUrl: unknown,
+): { venue: EventVenue; calendar: Calendar } | undefined {
+  const code = typeof kestroUrl === 'string' ? kestroUrl.toLowerCase() : '';
+  for (const club of code ? world.clubs.keys() : []) {
+    const calendar = calendarOf(world, club);
+    const venue = [...calendar.venues.values()].find(
+      ({ kestroUrl: own, deleted = -1 }) => own?.toLowerCase() === code && deleted === -1,
+    );
+    if (venue) return { venue, calendar };
+  }
+  return undefined;
+}
+
 /** For who came onto a team, or was let in by the club: what is planned there asks them, too. */
 export function inviteToPlanned(world: World, member: Member, teamIds: readonly number[]): void {
   if (member.waiting) return;

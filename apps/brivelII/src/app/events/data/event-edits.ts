@@ -1,7 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { isSame } from '@app/shared/data/merge-changes';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
-import { isSame } from './match-result';
 
 /** What a person has changed of an event, and not saved yet. */
 export type EventEdits = Partial<EventFixture>;

@@ -1,3 +1,4 @@
+import { isSame } from '@app/shared/data/merge-changes';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { byMinute } from './match-statistics';
 
@@ -27,13 +28,3 @@ export function withResult(event: EventFixture, { fields, added, removed }: Resu
 export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: EventFixture): MatchResult => ({
   ...{ homeScore, awayScore, homeFixture, statistics },
 });
-
-/** Records come back from the server with their fields in another order. */
-export function isSame(one: unknown, other: unknown): boolean {
-  return JSON.stringify(one, inOrder) === JSON.stringify(other, inOrder);
-}
-
-function inOrder(_: string, value: unknown): unknown {
-  if (!value || typeof value !== 'object' || Array.isArray(value)) return value;
-  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
-}

@@ -31,6 +31,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import { isSame } from '@app/shared/data/merge-changes';
 import { currencySymbol } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -68,7 +69,7 @@ import { withOptions } from '../data/event-options';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { withDurations } from '../data/lead-times';
-import { isSame, resultOf } from '../data/match-result';
+import { resultOf } from '../data/match-result';
 import { noteMarkup, noteText } from '../data/note-text';
 import { cleanVenue } from '../data/venue-fields';
 import { pickNumber } from '../events.screens';

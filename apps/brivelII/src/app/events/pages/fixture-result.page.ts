@@ -4,6 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { isSame } from '@app/shared/data/merge-changes';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -26,14 +27,7 @@ import { NewEditStatComponent, type StatOutcome } from '../components/new-edit-s
 import { ResultOverrideComponent } from '../components/result-override.component';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import {
-  isSame,
-  type MatchResult,
-  noEdits,
-  type ResultEdits,
-  resultOf,
-  withResult,
-} from '../data/match-result';
+import { type MatchResult, noEdits, type ResultEdits, resultOf, withResult } from '../data/match-result';
 
 type Side = 'homeScore' | 'awayScore';
 

@@ -95,11 +95,17 @@ export class GeneralUtilsService {
 
   /** Who is asked to an event: its teams, or everyone. Empty for a social with too many to name. */
   invitedSentence(event: EventFixture, labels: readonly ContactLabel[]): string {
-    const top = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
-    const isForAll =
-      top.length > 1 && top.every((label) => event.contactLabelIds.includes(label.contactLabelId));
-    if (isForAll) return this.language.text('event.everyone');
+    if (this.isForAll(event, labels)) return this.language.text('event.everyone');
     return this.getTeamsSentence(calcEvContactLabels(event, labels), event.eventType);
+  }
+
+  /** Whether the whole club is asked. */
+  isForAll(
+    { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
+    labels: readonly ContactLabel[],
+  ): boolean {
+    const top = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
+    return top.length > 1 && top.every(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
   }
 
   /** What reads on the colour: "#333" or white. */

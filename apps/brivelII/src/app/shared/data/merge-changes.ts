@@ -29,8 +29,10 @@ function mergeRows(before: Row[], mine: Row[], theirs: Row[]): Row[] {
   return [...kept, ...added];
 }
 
+/** Whatever the order of their fields: records come back from the server in another one. */
 export function isSame(one: unknown, other: unknown): boolean {
-  if (Object.is(one, other)) return true;
+  if (one === other || Object.is(one, other)) return true;
+  if (one instanceof Date && other instanceof Date) return +one === +other;
   if (Array.isArray(one) && Array.isArray(other)) {
     return one.length === other.length && one.every((entry, place) => isSame(entry, other[place]));
   }

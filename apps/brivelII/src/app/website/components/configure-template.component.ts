@@ -6,6 +6,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { PlayCricketClubsService } from '@app/events/data/play-cricket-clubs.service';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -18,7 +19,7 @@ import { WebPagesService } from '../data/web-pages.service';
 /** What a calendar, a contact page or an index of news needs to know. */
 @Component({
   selector: 'app-configure-template',
-  imports: [ionic, NgTemplateOutlet, TranslatePipe],
+  imports: [ionic, KnownComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './configure-template.component.html',
   styles: `
     :host {
@@ -101,9 +102,9 @@ export class ConfigureTemplateComponent {
     loader: () => firstKnown(this.cricketClubs.getClubs()),
   });
   protected readonly clubs = computed(() => (this.clubList.hasValue() ? this.clubList.value() : undefined));
-  private readonly venueList = resource({
+  protected readonly venueList = resource({
     params: () => this.name() === 'contact' || undefined,
-    loader: async () => (await this.events.getEventFixtureAddresses()) || undefined,
+    loader: () => this.events.getEventFixtureAddresses(),
   });
 
   protected change(changes: Partial<SitePageData>): void {
@@ -145,7 +146,7 @@ export class ConfigureTemplateComponent {
   }
 
   protected nameOf(addressId: number): string {
-    const venue = this.venueList.value()?.find((one) => one.addressId === addressId);
+    const venue = (this.venueList.value() || []).find((one) => one.addressId === addressId);
     return venue ? venueLabel(venue) : '';
   }
 }

@@ -21,6 +21,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { mergeChanges } from '@app/shared/data/merge-changes';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -28,7 +29,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
+import { firstKnown, type Known } from '@common/first-known';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { ReelLayout, SitePage, SiteSettings } from '@common/wire/website';
@@ -81,6 +82,7 @@ const parts: Record<string, string> = {
     CdkDropList,
     DragGripComponent,
     HomePartComponent,
+    KnownComponent,
     ReelLayoutsComponent,
     RichTextComponent,
     SitePreviewComponent,
@@ -189,7 +191,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     return chosen.page || chosen.externalDestination ? chosen : targetOf(this.stored()?.mainNewsPage);
   });
 
-  protected readonly locations = signal<EventVenue[]>([]);
+  protected readonly venues = signal<Known<EventVenue[]>>(undefined);
+  private readonly locations = computed(() => this.venues() || []);
   /** The venues that are chosen, and a place for one more. */
   protected readonly slots = computed(() => {
     const ids = this.data().locations ?? [];
@@ -199,13 +202,11 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     });
     return labels.at(-1) === '' ? labels : [...labels, ''];
   });
-  protected readonly venueNames = computed(
-    () =>
-      this.locations()
-        .filter(({ addressId }) => this.data().locations?.includes(addressId))
-        .map(({ venueName }) => venueName)
-        .join(', ') || this.language.text('website.home.noVenue'),
-  );
+  protected readonly venueNames = computed(() => {
+    if (!this.venues()) return '';
+    const chosen = this.locations().filter(({ addressId }) => this.data().locations?.includes(addressId));
+    return chosen.map(({ venueName }) => venueName).join(', ') || this.language.text('website.home.noVenue');
+  });
   /** The slot whose list is open, and what was typed there. */
   protected readonly search = signal<{ slot: number; text?: string } | undefined>(undefined);
   protected readonly filteredLocationList = computed(() => {
@@ -246,13 +247,18 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const isNew = !arranged(page).fixturesResults;
     // What the page would begin with isn't known now.
     if (isNew && !venues) return this.close(false);
-    this.locations.set(venues || []);
+    this.venues.set(venues);
     const data = beginning(page, labels, venues || [], this.hasContacts());
     this.before = page;
     this.joinData.set(targetOf(data.fixturesResults.calendarUrl));
     this.newsData.set(targetOf(data.newsUrl));
     this.record.set({ ...page, data });
     if (isNew) this.pageSaver.later();
+  }
+
+  protected async askForVenues(): Promise<void> {
+    this.venues.set(undefined);
+    this.venues.set(await this.events.getEventFixtureAddresses());
   }
 
   ngOnDestroy(): void {

@@ -103,7 +103,10 @@ export class SiteCalendarService {
     const today = +this.dates.getLocal().startOf('day');
     const named = shown.map((event) => {
       const teams = calcEvContactLabels(event, labels);
-      const team = this.texts.getTeamsSentence(teams, event.eventType) || this.language.word('Everyone');
+      const isForAll = !teams.length || this.texts.isForAll(event, labels);
+      const team = isForAll
+        ? this.language.word('Everyone')
+        : this.texts.getTeamsSentence(teams, event.eventType) || this.language.word('Several teams');
       return { event, team, sportCodeId: calcSportCode(club, teams) };
     });
     return {

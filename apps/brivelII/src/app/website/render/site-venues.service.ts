@@ -15,14 +15,13 @@ export class SiteVenuesService {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
 
-  /** Those that a page shows, in its order. When nobody knows them now, only a preview goes on. */
-  async of(page: SitePage, club: ClubRecord, preview = false): Promise<SiteVenue[]> {
+  /** Those that a page shows, in its order. */
+  async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
     // Nobody has arranged the first page yet: it says where the club plays at home.
     const data = arranged(page);
     const isNew = page.template === 'home' && !data.fixturesResults && !data.locations;
     if (!isNew && !data.locations?.length) return [];
     const known = await this.events.getEventFixtureAddresses();
-    if (!known && preview) return [];
     if (!known) throw unread('The venues');
     const home = isNew ? homeVenue(known) : undefined;
     const ids = isNew ? (home ? [home.addressId] : []) : (data.locations ?? []);

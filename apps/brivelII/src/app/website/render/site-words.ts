@@ -101,6 +101,7 @@ export const spanish = {
   Today: 'Hoy',
   Filter: 'Filtrar',
   Everyone: 'Todos',
+  'Several teams': 'Varios equipos',
   Away: 'Fuera',
   'At home': 'En casa',
   TRAINING: 'ENTRENAMIENTO',

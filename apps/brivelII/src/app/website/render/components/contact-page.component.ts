@@ -65,7 +65,7 @@ export class ContactPageComponent extends SitePageComponent {
     if (phoneNumber) {
       this.phone.set({ text: phoneNumber, href: outside(`tel:${phoneNumber.replace(/[^\d+]/g, '')}`) });
     }
-    this.locations.set(await this.venues.of(this.page(), this.club(), this.preview()));
+    this.locations.set(await this.venues.of(this.page(), this.club()));
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
     this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
   }
