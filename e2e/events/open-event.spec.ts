@@ -41,3 +41,42 @@ test('the server draws an event in the name of a member, whom the address names'
   const card = page.locator('app-publish-event-page').getByRole('heading', { name: 'vs Hillside Rovers' });
   await expect(card).toBeVisible({ timeout: 40_000 });
 });
+
+test.describe('by a link', () => {
+  test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+  test('an event that the server doesn’t tell can be asked for again', async ({ page, server }) => {
+    const [first] = [...eventsOf(server.world)('saltmarsh').values()].filter(
+      ({ opponent }) => opponent === 'Hillside Rovers',
+    );
+    for (const method of ['syncEvents', 'getEventFixture'] as const) {
+      server.trouble(method, { refuse: 'Not today' });
+    }
+    await page.goto(`/app/events/open/${first?.eventFixtureId}`);
+    const missing = page.getByRole('alert').filter({ hasText: 'This event isn’t here' });
+    await missing.getByRole('button', { name: 'Try again' }).click();
+    await expect(page.locator('app-open-event').getByText('Hillside Rovers').first()).toBeVisible();
+    await expect(missing).toBeHidden();
+  });
+
+  test('the calendar beside an event of another month is named after that month', async ({
+    page,
+    server,
+    isMobile,
+  }) => {
+    test.skip(!!isMobile, 'There an event fills the screen.');
+    await page.goto('/app/events');
+    const month = page.locator('app-month-bar h2');
+    const now = await month.innerText();
+    await expect(page.getByRole('link', { name: /Hillside Rovers/ }).first()).toBeVisible();
+    const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+    const later = [...eventsOf(server.world)('saltmarsh').values()]
+      .filter((event) => event.contactLabelIds[0] === team?.teamId && !event.publishOptions?.draftEvent)
+      .sort((a, b) => b.startDate - a.startDate)[0]!;
+    await page.goto(`/app/events/open-md/${later.eventFixtureId}`);
+    await expect(month).toHaveText(
+      new Date(later.startDate).toLocaleDateString('en-GB', { month: 'long', year: 'numeric' }),
+    );
+    expect(await month.innerText()).not.toBe(now);
+  });
+});

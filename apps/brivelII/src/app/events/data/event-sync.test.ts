@@ -265,6 +265,27 @@ it('shares the invited people for three seconds, but never shows old ones after 
   expect(invited()?.some(({ userAccountId }) => userAccountId === someone?.userAccountId)).toBe(false);
 });
 
+it('keeps who was invited to an older event for a day after somebody looked, in a long calendar', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const isOld = ({ startDate }: EventFixture) => startDate < Date.now() - 8 * 86_400_000;
+  const { eventFixtureId } = service.events.findLast(isOld) as EventFixture;
+  const copies = Array.from({ length: 50 }, (_, at) => ({
+    ...nextMatch(service),
+    eventFixtureId: 9000 + at,
+  }));
+  await service.mergeEvents(copies);
+  const clear = async () => {
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    await service.mergeEvents([{ ...copies[0]!, editedDate: Date.now() }]);
+    return !!service.find(eventFixtureId)?.eventUsersData;
+  };
+  await service.getInviteData(eventFixtureId);
+  expect(await clear()).toBe(true);
+  vi.setSystemTime(Date.now() + 86_400_000);
+  expect(await clear()).toBe(false);
+});
+
 it('loads the invited people of many events together', async () => {
   const device = await signIn(manager);
   const service = await open(device);

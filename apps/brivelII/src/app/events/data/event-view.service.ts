@@ -38,11 +38,16 @@ export class EventViewService {
   /** For who holds the event already. */
   readonly given = signal<EventFixture | undefined>(undefined);
 
-  private readonly loaded = toSignal(
-    toObservable(this.eventFixtureId).pipe(
-      switchMap((id) => (id > 0 ? this.events.getEvent(id) : of(undefined))),
+  private readonly tries = signal(0);
+  private readonly answer = toSignal(
+    toObservable(computed(() => ({ id: this.eventFixtureId(), tries: this.tries() }))).pipe(
+      switchMap(({ id }) => (id > 0 ? this.events.getEvent(id) : of(undefined))),
     ),
   );
+  private readonly loaded = computed(() => {
+    const answer = this.answer();
+    return answer && isWithheld(answer) ? false : answer;
+  });
   readonly event = computed(() => {
     const [loaded, given, id] = [this.loaded(), this.given(), this.eventFixtureId()];
     if (loaded && loaded.eventFixtureId === id) return loaded;
@@ -62,6 +67,9 @@ export class EventViewService {
   readonly missing = computed(
     () => this.isNotHere() && (!this.address() || this.soughtElsewhere() === this.eventFixtureId()),
   );
+
+  /** Looks for a missing event once more. */
+  readonly lookAgain = () => this.tries.update((tries) => tries + 1);
 
   readonly currentUser = this.rights.currentUser;
   readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -160,7 +168,7 @@ export class EventViewService {
     // The answer belongs to the event, so that has to be there.
     const found = computed(() => {
       const event = this.loaded();
-      return event ? event.eventFixtureId : 0;
+      return event && isLiveEvent(event) ? event.eventFixtureId : 0;
     });
     effect(() => {
       const id = found();
@@ -199,4 +207,9 @@ export class EventViewService {
   private async lookElsewhere(id: number, address: string): Promise<void> {
     if (!(await this.elsewhere.open(id, address))) this.soughtElsewhere.set(id);
   }
+}
+
+/** The server says only that the person may not know it, such as a draft. */
+function isWithheld(event: EventFixture): boolean {
+  return !isLiveEvent(event) && event.creatorId === -1;
 }

@@ -53,7 +53,7 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
   const times: Record<string, number> = {};
   const request =
     vi.fn<(method: string, fields: { fitnessActivities: FitnessActivity[] }) => Promise<object>>();
-  const setGlobalSyncTime = async (name: string) => void (times[name] = Date.now());
+  const setGlobalSyncTime = async (name: string, _: boolean, time: number) => void (times[name] = time);
   const none = { useValue: {} };
   TestBed.configureTestingModule({
     providers: [
@@ -107,4 +107,11 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
   ]);
   await health.getHealth();
   expect(phone.asked.at(-1)).toBe(from(1));
+
+  // Who looks at an old week after a holiday hasn't sent the days since.
+  for (const name of Object.keys(times)) times[name] = Date.now() - 5 * DAY;
+  await health.getHealth(today - 14 * DAY, today - 7 * DAY - 1);
+  await health.getHealth(today);
+  await health.getHealth();
+  expect(phone.asked.at(-1)).toBe(from(6));
 });

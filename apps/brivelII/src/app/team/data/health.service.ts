@@ -141,10 +141,13 @@ export class HealthService {
         return undefined;
       }
       const since = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
-      const from = startOfDay(start ?? (since ? since - DAY : Date.now() - 7 * DAY));
+      const asked = Date.now();
+      const due = startOfDay(since ? since - DAY : asked - 7 * DAY);
+      const from = startOfDay(start ?? due);
       const days = await this.read(health, from, end);
-      // The person sees them without a network, too.
-      if (days.length) void this.upload(days);
+      // The person sees them without a network, too. An older week leaves what came after it to be read.
+      const isAllNew = from <= due && end >= startOfDay(asked);
+      if (days.length) void this.upload(days, isAllNew ? asked : undefined);
       return days;
     } catch (error) {
       console.warn('The phone’s health data could not be read', error);
@@ -192,11 +195,11 @@ export class HealthService {
   }
 
   /** What didn't arrive is read again the next time. */
-  private async upload(fitnessActivities: FitnessActivity[]): Promise<void> {
+  private async upload(fitnessActivities: FitnessActivity[], upTo?: number): Promise<void> {
     void this.setStrivoNotification();
     try {
       await this.wss.request('recordFitnessActivity', { fitnessActivities });
-      await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
+      if (upTo) await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, false, upTo);
     } catch (error) {
       console.warn('The activity could not be sent', error);
     }
