@@ -310,6 +310,25 @@ it('lets members choose another membership until they have paid, and nothing els
   await expect(change(one(updatedInvoices), single)).rejects.toThrow('Conflict');
 });
 
+it('says that an invoice was changed when somebody else did it, not when its member chose another price', async () => {
+  const { charge, named, ask, id } = await setUp();
+  const adult = await named('Adult membership');
+  const student = adult.concessionaryProducts[0]!.currentStripeInvoiceProductId;
+  const { stripeInvoiceId } = one(await charge(adult, 'Wren Ito'));
+  const change = async (by: string, stripeInvoiceProductId: number) => {
+    const { updatedInvoices } = await ask(by, 'transferInvoicesProduct', {
+      ...{ stripeInvoiceId, targetUserAccountId: id('Wren Ito') },
+      ...{ stripeInvoiceProductId, notifyUser: false, livemode: true },
+    });
+    const { amount, amendById = 0, amendedAmountTimestamp = -1 } = one(updatedInvoices);
+    return { amount, amendById, isAmended: amendedAmountTimestamp > 0 };
+  };
+  expect(await change('Wren Ito', student)).toEqual({ amount: 90, amendById: 0, isAmended: false });
+  const changed = { amount: 180, amendById: id(treasurer), isAmended: true };
+  expect(await change(treasurer, adult.currentStripeInvoiceProductId)).toEqual(changed);
+  expect(await change('Wren Ito', student)).toMatchObject({ amount: 90, isAmended: false });
+});
+
 it('takes no payment twice, and lets nobody undo what was paid online', async () => {
   const { charge, named, ask, id } = await setUp();
   const bottle = await named('Water bottle');

@@ -159,6 +159,8 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
+  // Who chose another price for themselves reads of no change that somebody made.
+  const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
 
   if (stripeInvoiceProduct.instalmentCount === plan.length) {
     const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({
@@ -167,7 +169,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     return plan.map(({ stripeInvoiceId }, at) =>
       ledger.change(
         stripeInvoiceId,
-        { ...amounts(items, at), clubSeasonId: product.clubSeasonId, amendedAmountTimestamp: Date.now() },
+        { ...amounts(items, at), clubSeasonId: product.clubSeasonId, amendedAmountTimestamp },
         session,
       ),
     );

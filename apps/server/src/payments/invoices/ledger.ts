@@ -101,7 +101,7 @@ export class Ledger {
     const invoice = this.record(stripeInvoiceId);
     if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) this.endPayment(invoice);
     // Who pays or takes the money has changed nothing of what is asked.
-    const isAmended = fields.amendedAmountTimestamp !== undefined;
+    const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     Object.assign(invoice, fields, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
     return this.show(invoice);
   }

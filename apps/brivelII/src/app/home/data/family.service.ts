@@ -4,6 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isLive, isWaiting, relativeIds } from '@common/members';
+import { administrationRights } from '@common/rights';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { combineLatest, filter, from, map, type Observable, shareReplay, switchMap } from 'rxjs';
@@ -50,12 +51,19 @@ export class FamilyService {
     ),
   );
 
-  /** The card for a member who is on no team yet: nothing, or the text that the club gives it. */
+  /**
+   * The card for a member who is on no team yet: nothing, or the text that the club gives it. Who runs something in the
+   * club waits for none.
+   */
   readonly noTeams: Observable<{ text: string } | undefined> = combineLatest([
     this.account.currentUser,
     this.labels.currentContactLabels,
     inject(RightsService).known,
-  ]).pipe(map(([user, labels, { clubAdmin }]) => (clubAdmin ? undefined : withoutTeam(user, labels))));
+  ]).pipe(
+    map(([user, labels, rights]) =>
+      administrationRights.some((right) => rights[right]) ? undefined : withoutTeam(user, labels),
+    ),
+  );
 }
 
 /** Listed as waiting for the club's yes; who was declined isn't any more. */
@@ -72,6 +80,6 @@ export function withoutTeam(user: CurrentUser, labels: ContactLabel[] | undefine
   }
   const own = new Set(user.addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));
   const mine = live.filter(({ contactLabelId }) => own.has(contactLabelId));
-  if (mine.some(({ displayTeam }) => displayTeam)) return undefined;
+  if (mine.some(({ displayTeam, displayManagement }) => displayTeam || displayManagement)) return undefined;
   return { text: mine.find(({ customHtml }) => customHtml)?.customHtml ?? '' };
 }

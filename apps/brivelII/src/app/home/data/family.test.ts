@@ -28,11 +28,13 @@ it('asks about the season whoever has given no answer, and nobody who still wait
 it('greets who is on no team, in the words of their group', () => {
   const label = (contactLabelId: number, displayTeam: boolean, customHtml = '') =>
     ({ contactLabelId, displayTeam, customHtml, deletedDate: -1 }) as ContactLabel;
-  const labels = [label(1, true), label(2, false, '<b>Soon</b>')];
+  const committee = { ...label(4, false), displayManagement: true };
+  const labels = [label(1, true), label(2, false, '<b>Soon</b>'), committee];
   const on = (contactLabelId: number) =>
     ({ address: {}, addressLabels: [{ contactLabelId, deletedTimestamp: -1 }] }) as unknown as CurrentUser;
 
   expect(withoutTeam(on(1), labels)).toBeUndefined();
+  expect(withoutTeam(on(4), labels)).toBeUndefined();
   expect(withoutTeam(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
   expect(withoutTeam(on(3), labels)).toEqual({ text: '' });
   expect(withoutTeam(on(3), [label(2, false)])).toBeUndefined();

@@ -8,6 +8,8 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { firstKnown } from '@common/first-known';
 import { ageOf, fullName, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type { OpenClub, RegistrationPerson, RegistrationSaveResult } from '@common/wire/registration';
@@ -17,12 +19,15 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { ClubEntranceService } from './club-entrance.service';
 import { ClubRegisterService } from './club-register.service';
 
+const WEEK = 7 * 86_400_000;
+
 type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' | 'dependants'>;
 
 /** Adds children and guardians to a family that the club knows, on the page where people join. */
 @Injectable({ providedIn: 'root' })
 export class AddRelativeService {
   private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly entrance = inject(ClubEntranceService);
@@ -55,13 +60,16 @@ export class AddRelativeService {
     if (chosen) await this.start(club, chosen.child);
   }
 
-  /** Asks somebody under 18 whom nobody in the club answers for. */
+  /** Asks somebody under 18 whom nobody in the club answers for. Who turns back has a week to find somebody. */
   async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
+    const later = `guardianLater${club.addressBookId}`;
+    const turnedBack = await firstKnown(this.actions.hasAction(later));
+    if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
     const add = 'createProfilePage.addGuardian';
     if (await this.alerts.confirm('addRelative.needed', 'addRelative.neededText', add)) {
       await this.start(club, { ...user, dependants: {} });
-    }
+    } else this.actions.record(later);
   }
 
   /** The app learns of the family as it is now, and the club since when somebody waits. */

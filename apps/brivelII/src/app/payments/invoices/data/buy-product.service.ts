@@ -31,14 +31,15 @@ export class BuyProductService {
   private readonly settlement = inject(SettlementService);
   private readonly teams = inject(JoinedTeamsService);
 
-  /** The memberships that somebody has of a season, or is to pay for. */
-  async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[]> {
+  /** The memberships that somebody has of a season, or is to pay for; false when that can't be told. */
+  async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[] | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices] = await Promise.all([
       this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
       this.settlement.gotAutoPay(club, [{ userAccountId }]),
     ]);
-    const own = (invoices || []).filter(
+    if (!invoices) return false;
+    const own = invoices.filter(
       ({ refundedTimestamp, stripeInvoiceItems }) =>
         refundedTimestamp === -1 && stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
     );

@@ -205,7 +205,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     }),
     loader: ({ params: { id, season } }) => this.buying.membershipsOf(id, season),
   });
-  private readonly held = computed(() => (this.memberships.hasValue() ? this.memberships.value() : []));
+  private readonly held = computed(() => (this.memberships.hasValue() && this.memberships.value()) || []);
+  /** What is still missing to show anything: who has a membership isn't offered it meanwhile. */
+  protected readonly missing = computed(() => {
+    if (!this.known() || !this.contactLabels()) return this.shelf;
+    const isAsked = this.memberships.status() !== 'idle';
+    return isAsked && !(this.memberships.hasValue() && this.memberships.value())
+      ? this.memberships
+      : undefined;
+  });
   private readonly folded = computed(() =>
     this.group() || this.isAdminView()
       ? { matchedGroups: [], newProductList: this.offered() }
@@ -291,10 +299,6 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   /** What they have of a product, at whichever price. */
   protected heldOf(product: Product) {
     return [product, ...product.concessionaryProducts].map((row) => this.heldAs(row)).find(Boolean);
-  }
-
-  protected again(): void {
-    this.shelf.reload();
   }
 
   /** Who has just joined goes on from their payments. */
