@@ -55,6 +55,23 @@ it('can be used at once on a first start, and keeps no more than an ordinary mem
   expect(named(contacts, 'Priyanka')).toBeUndefined();
 });
 
+it.each([
+  ['Noor Haddad', 'Sami Haddad'],
+  ['Maëlle Kowalczyk', 'Wren Ito'],
+])('shows %s, who comes by a link, all that they may know of %s', async (reader, name) => {
+  const device = await signIn(reader);
+  const book = TestBed.inject(AddressBookService);
+  const { userAccountId, dob } = device.world.personNamed(name);
+  device.user.next({ ...device.user.value, dependants: {}, addressLabels: [] });
+  // The reader's own places come after it.
+  device.trouble('getContacts', {});
+  device.trouble('getContacts', { delay: 50 });
+  device.enter('saltmarsh');
+  void book.readContact(userAccountId);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(book.getContactSync(userAccountId)).toMatchObject({ dob, gender: expect.stringMatching('ale') });
+});
+
 it('asks only for what changed after a restart, and drops who left', async () => {
   const first = await signIn('Noor Haddad');
   await open(first);

@@ -82,7 +82,12 @@ export class StoredContactsService {
       if (isLong) await nextTask();
       this.stayIn(club);
       const known = this.list;
-      const sight = this.sightOf(this.viewer(incoming));
+      const { userAccountId } = this.user.getCurrentUser();
+      const isViewerKnown = [...known, ...incoming].some(
+        (contact) => contact.userAccountId === userAccountId,
+      );
+      // Until it is known what somebody is here, they keep what the server let them see.
+      const sight = { ...this.sightOf(this.viewer(incoming)), ...(!isViewerKnown && { everything: true }) };
       // Who administers several clubs comes once for each of them.
       const latest = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
       const arriving = [...latest.values()].map((contact) => prepared(contact, sight));

@@ -67,13 +67,15 @@ export class RelativesListComponent {
     if (!this.everybody()) return [];
     const links = this.contact()[this.kind()];
     const waits = !!this.currentClub().registrationSettings?.waitingRoom;
+    // It says what the guardian is to the child: a son would read "Mother".
+    const isGuardian = this.kind() === 'guardians';
     return relativeIds(links, this.addressBookId()).flatMap((id) => {
       const contact = this.book.getContactSync(id);
       if (!contact) return [];
       const plays = contact.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);
       return {
         contact,
-        relationship: links[this.addressBookId()]?.[id]?.relationshipType ?? '',
+        relationship: (isGuardian && links[this.addressBookId()]?.[id]?.relationshipType) || '',
         isGone: isDeletedMember(contact),
         isWaiting: plays && waits && isWaiting(contact),
         lacksGuardian: lacksGuardian(contact, this.addressBookId()),
