@@ -85,14 +85,34 @@ export function blankInvoice(
   id: number,
 ): KeptInvoice {
   const time = Date.now();
+  // One plain object: thousands are made when a club's past is.
   return {
-    ...{ stripeInvoiceId: id, reference: `M${id}`, userAccountId: 0, creatorId: userId, description: '' },
-    ...{ amount: 0, amountCash: 0, amountVat: 0, currency: clubRecord.currency.toLowerCase() },
-    ...{ paymentType: null, goCardlessStatus: null, paidTimestamp: -1, refundedTimestamp: -1 },
-    ...{ paymentDueTimestamp: time, createdTimestamp: time, editedTimestamp: time, clubSeasonId: -1 },
-    ...{ eventFixtureId: -1, firstInstalmentInvoiceId: 0, deferred: 0, deferredById: 0, overdueScanned: 0 },
+    stripeInvoiceId: id,
+    reference: `M${id}`,
+    userAccountId: 0,
+    creatorId: userId,
+    description: '',
+    amount: 0,
+    amountCash: 0,
+    amountVat: 0,
+    currency: clubRecord.currency.toLowerCase(),
+    paymentType: null,
+    goCardlessStatus: null,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    paymentDueTimestamp: time,
+    createdTimestamp: time,
+    editedTimestamp: time,
+    clubSeasonId: -1,
+    eventFixtureId: -1,
+    firstInstalmentInvoiceId: 0,
+    deferred: 0,
+    deferredById: 0,
+    overdueScanned: 0,
     unseen: true,
-    ...{ deletedTimestamp: -1, invoiceProducts: [], stripeInvoiceItems: [] },
+    deletedTimestamp: -1,
+    invoiceProducts: [],
+    stripeInvoiceItems: [],
   };
 }
 
