@@ -77,7 +77,7 @@ export class Answering {
   ): Promise<string | undefined> {
     const { method, club: named, metadata, userHash, ...others } = asked;
     const fields = Object.fromEntries(Object.entries(others).filter(([name]) => !envelope.has(name)));
-    const uuid = (metadata as Frame['metadata'])?.uuid;
+    const { uuid, waited } = (metadata as Frame['metadata']) ?? {};
     const club = typeof named === 'string' ? named : '';
     const reply = (answer: Partial<Frame>) => {
       const frame = { method: `r_${replyNames.get(String(method)) ?? String(method)}`, club, metadata };
@@ -119,7 +119,7 @@ export class Answering {
     if (!answer) {
       // Nobody keeps from others what they cause by naming the others' connection.
       const own = origin?.userId === userId ? origin : undefined;
-      const session = new Session(this.world, userId, club, own, credential, pass);
+      const session = new Session(this.world, userId, club, own, credential, pass, waited);
       answer = this.handle(method, fields, session).then(reply);
       if (uuid) void this.remember(key, answer);
     }

@@ -20,8 +20,13 @@ function setUp() {
   const answering = new Answering(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
   /** Fails in the words of a refusal. */
-  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+  const ask = async <M extends Method>(
+    name: string,
+    method: M,
+    fields: Request<M>,
+    waited = 0,
+  ): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID(), waited } };
     const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
     const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
     if (responseType === 'error') throw new Error(responseMessage);
@@ -95,6 +100,22 @@ it('takes answers for oneself and one’s children, in time, while there is room
 
   change(match, { responseOptions: { spaces: 1 } });
   await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow('places are taken');
+});
+
+it('keeps the newer word when an older one comes late from a phone without a network', async () => {
+  const { ask, id, next } = setUp();
+  const juniors = answer(next('Under 12 Otters'), id(son));
+  await ask(player, 'respondToEvent', { ...juniors, responseType: 'No' }, 2000);
+  const late = await ask(coach, 'respondToEvent', juniors, 60_000);
+  expect(late.eventUser.responseType).toBe('No');
+  // Her own came in their order.
+  expect((await ask(player, 'respondToEvent', juniors, 1000)).eventUser.responseType).toBe('Yes');
+
+  const { eventFixtureId } = next('Under 12 Otters', 'Training');
+  const mark = { eventFixtureId, targetUserAccountId: id(son), notifyUser: false };
+  await ask(coach, 'selectForEvent', { ...mark, position: '' });
+  expect((await ask(coach, 'dropFromEvent', mark, 60_000)).eventUser.selected).toBeGreaterThan(0);
+  expect((await ask(coach, 'dropFromEvent', mark)).eventUser.selected).toBe(-1);
 });
 
 it('lets only managers change an event or pick its team, and of those with a limit only some', async () => {

@@ -42,8 +42,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const place = view.place(event, named);
     const { userAccountId } = place;
     insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This is no answer');
+    // Somebody of the family has answered since, while this one waited for a network.
+    if ((place.respondedDate ?? -1) > session.saidAt) return { eventUser: view.withPayment(event, place) };
     view.insistMayAnswer(event, place, responseType);
-    const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: Date.now() };
+    const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
     return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },
@@ -60,7 +62,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   selectForEvent: ({ notifyUser, position, ...who }, session) =>
     markPlace(session, who, notifyUser, (place) => ({
-      selected: Date.now(),
+      selected: session.saidAt,
       draftSelection: -1,
       position: position || place.position,
     })),
@@ -70,11 +72,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       position: position || place.position,
     })),
   dropFromEvent: ({ notifyUser, ...who }, session) =>
-    markPlace(session, who, notifyUser, () => ({
-      selected: -1,
-      draftSelection: -1,
-      acknowledgedSelection: -1,
-    })),
+    markPlace(session, who, notifyUser, ({ selected }) =>
+      selected > session.saidAt ? {} : { selected: -1, draftSelection: -1, acknowledgedSelection: -1 },
+    ),
   setEventUserType: ({ userType, player, ...who }, session) =>
     managePlace(session, who, false, (place) => ({
       userType: userType === undefined ? place.userType : userType || null,

@@ -106,7 +106,8 @@ export class PersistedQueue {
     }, patience(row.wsSendData.method));
     this.underWay = { uuid, timer, sent: true };
     void this.store.updateStore({ collectionName, row: sent });
-    this.send?.(row.wsSendData);
+    const metadata = { uuid, waited: Date.now() - row.time };
+    this.send?.({ ...row.wsSendData, metadata });
   }
 
   private stop(): void {

@@ -6,7 +6,11 @@ export interface SocketRequest {
   /** The club it is for. */
   club: string;
   /** Its name: the answer carries it, and a server does nothing twice under the same one. */
-  metadata: { uuid: string };
+  metadata: {
+    uuid: string;
+    /** For how long it was kept on the device, in milliseconds: others may have said something newer. */
+    waited?: number;
+  };
   queueData?: { noDuplicates: boolean };
   [field: string]: unknown;
 }
