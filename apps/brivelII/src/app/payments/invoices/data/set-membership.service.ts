@@ -13,6 +13,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 import type { MembershipOption } from './membership-options';
+import { invoicesByMember } from './membership-rows';
 
 /** More names than this are only counted. */
 const MOST_NAMES = 7;
@@ -79,19 +80,26 @@ export class SetMembershipService {
     notify: boolean,
   ): Promise<Map<number, Invoice[]>> {
     const made = new Map<number, Invoice[]>();
-    const [failed, hadPaid]: [string[], string[]] = [[], []];
+    const [unsure, hadPaid]: [Person[], string[]] = [[], []];
     await this.progress.each('payments.memberships.setting', people, async (person) => {
       const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
       const invoices = asked && (await this.turnInto(option, asked, notify));
-      const name = fullName(person);
       if (!invoices) {
-        failed.push(name);
+        unsure.push(person);
       } else if (invoices[0] && (invoices[0].paidTimestamp > -1 || isCollected(invoices[0]))) {
-        hadPaid.push(name);
+        hadPaid.push(fullName(person));
       } else {
         made.set(person.userAccountId, invoices);
       }
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
+    });
+    // An answer that got lost looks like a refusal.
+    const known = unsure.length ? await this.openFor(option, clubSeasonId) : undefined;
+    const failed = unsure.flatMap((person) => {
+      const invoices = known?.get(person.userAccountId);
+      if (!invoices) return fullName(person);
+      made.set(person.userAccountId, invoices);
+      return [];
     });
     const say = (key: string, values: Record<string, unknown>) =>
       this.language.text(`payments.memberships.${key}`, values);
@@ -107,6 +115,20 @@ export class SetMembershipService {
       );
     }
     return made;
+  }
+
+  /** By member: what they were asked for it in this season, and haven't paid. */
+  private async openFor(
+    { stripeProductId }: MembershipOption,
+    clubSeasonId: number,
+  ): Promise<Map<number, Invoice[]> | undefined> {
+    const filter = { clubSeasonId, invoiceSearchField: 'created' };
+    const invoices = await this.clubInvoices.getMembershipInvoiceReport(filter);
+    if (!invoices) return undefined;
+    const isOpen = ({ paidTimestamp, stripeInvoiceItems }: Invoice) =>
+      paidTimestamp === -1 &&
+      stripeInvoiceItems.some((item) => item.stripeInvoiceProduct.stripeProductId === stripeProductId);
+    return invoicesByMember(invoices.filter(isOpen));
   }
 
   /** Who was asked for another membership before, and hasn't paid it, is asked for this one instead. */

@@ -1,14 +1,17 @@
 import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { ProductType } from '@common/product-type';
 import { expect, it, vi } from 'vitest';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { optionsOf } from './membership-options';
 import { SetMembershipService } from './set-membership.service';
 
-it('gives many members another membership than the one that they haven’t paid', async () => {
+/** The treasurer is about to give an adult's membership to several people. */
+async function setUp() {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {
@@ -23,7 +26,11 @@ it('gives many members another membership than the one that they haven’t paid'
   const option = optionsOf(adult, true).find(
     ({ stripeProductId }) => stripeProductId === adult.stripeProductId,
   )!;
+  return { world, option, season };
+}
 
+it('gives many members another membership than the one that they haven’t paid', async () => {
+  const { world, option, season } = await setUp();
   const memberships = (userAccountId: number) =>
     ledgerOf(world)('saltmarsh')
       .live((invoice) => invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId))
@@ -52,4 +59,24 @@ it('gives many members another membership than the one that they haven’t paid'
 
   expect(made.get(userAccountId)?.map(({ amount }) => amount)).toEqual([180]);
   expect(memberships(userAccountId)).toEqual([['Adult membership', 180]]);
+});
+
+it('counts those whose answer got lost on the way back', async () => {
+  const { world, option, season } = await setUp();
+  const invoices = TestBed.inject(ClubInvoicesService);
+  const confirm = invoices.confirmMembership.bind(invoices);
+  vi.spyOn(invoices, 'confirmMembership').mockImplementation(async (request) => {
+    await confirm(request);
+    return false;
+  });
+  const { userAccountId, firstName, lastName } = world.personNamed('Maëlle Kowalczyk');
+  const [person, stranger] = [
+    { userAccountId, firstName, lastName },
+    { userAccountId: 1, firstName: 'Al', lastName: '' },
+  ];
+  const setting = TestBed.inject(SetMembershipService);
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const made = await setting.setForAll(option, [person, stranger], season.clubSeasonId, false);
+  expect([...made.keys()]).toEqual([userAccountId]);
+  expect(told.mock.calls[0]?.[1]).not.toContain('Maëlle');
 });

@@ -139,6 +139,11 @@ export class PaymentCentreMembershipsPage {
     effect(() => {
       if (table.season()) untracked(() => void table.load());
     });
+    // Nobody gives a membership to people who aren't in the table any more.
+    effect(() => {
+      const listed = new Set(table.rows()?.map(this.idOf));
+      if (table.rows()) untracked(() => this.forgetOthers(listed));
+    });
     // What is taken beside the table changes its rows.
     inject(ClubInvoicesService)
       .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
@@ -231,7 +236,18 @@ export class PaymentCentreMembershipsPage {
   protected async changeSeason(): Promise<void> {
     const seasons = this.table.seasons().map((season) => ({ label: season.title, value: season }));
     const chosen = await this.sheets.choose('paymentCentre.season', seasons);
-    if (chosen && chosen.clubSeasonId !== this.table.season()?.clubSeasonId) this.table.show(chosen);
+    if (!chosen || chosen.clubSeasonId === this.table.season()?.clubSeasonId) return;
+    this.table.show(chosen);
+    // What stands beside it is of the other season.
+    if (this.table.isWriting()) return;
+    this.table.selected.set(0);
+    this.setTicked([]);
+  }
+
+  private forgetOthers(listed: ReadonlySet<number>): void {
+    const { table } = this;
+    const kept = [...table.ticked()].filter((id) => listed.has(id));
+    if (kept.length < table.ticked().size && !table.isWriting()) this.setTicked(kept);
   }
 
   protected optedIn(row: MembershipRow): 'in' | 'out' | undefined {
@@ -298,7 +314,7 @@ export class PaymentCentreMembershipsPage {
     if (table.pane.shows(membershipPurchase)) return;
     void table.pane.show(membershipPurchase, {
       targetUserAccountId: this.account.getCurrentUser().userAccountId,
-      ...{ multiSelect: true, adminView: true },
+      ...{ multiSelect: true, adminView: true, clubSeason: table.season() },
       callBack: (outcome: MembershipOutcome) => void this.assigned(outcome),
     });
   }
@@ -308,7 +324,7 @@ export class PaymentCentreMembershipsPage {
     this.table.selected.set(contact.userAccountId);
     await this.table.pane.show(membershipPurchase, {
       targetUserAccountId: contact.userAccountId,
-      adminView: true,
+      ...{ adminView: true, clubSeason: this.table.season() },
       invoices: invoices.filter(({ paidTimestamp }) => paidTimestamp === -1),
       callBack: () => void this.assignedTo(contact.userAccountId),
     });
