@@ -160,6 +160,8 @@ export class PaymentCentreReportsPage {
 
   protected readonly searchType = signal<SearchType>('paidDate');
   protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
+  /** What is shown, while another search is being chosen. */
+  private readonly searched = signal({ type: this.searchType(), range: this.range() });
   protected readonly dateChanges = signal(false);
   private readonly found = signal<Known<Invoice[]>>(undefined);
   protected readonly hasFailed = computed(() => this.found() === false);
@@ -237,7 +239,7 @@ export class PaymentCentreReportsPage {
     const days = this.subTotals();
     if (!days) return sortedReport(this.shown(), this.currentSort(), this.sortDirection());
     const invoices: ReportRow[] = sortedReport(this.shown(), 'paidDate', 1);
-    const subTotals = dailySubTotals(this.shown(), this.range(), days, this.dates);
+    const subTotals = dailySubTotals(this.shown(), this.searched().range, days, this.dates);
     return [...invoices, ...subTotals].sort((a, b) => a.paidTimestamp - b.paidTimestamp);
   });
   protected readonly visible = computed(() => {
@@ -254,13 +256,17 @@ export class PaymentCentreReportsPage {
   private readonly hasFailNotes = computed(() => this.shown().some(({ failNotes }) => failNotes));
   protected readonly view = computed(() => [this.currentFilter(), this.choiceNames()].join('\n'));
 
-  readonly runLookup = new Task(async () => {
-    const type = this.searchType();
-    this.found.set(undefined);
-    this.dateChanges.set(false);
+  /** The same once more (`isAgain`) leaves the table where it is until the answer comes. */
+  readonly runLookup = new Task(async (isAgain: boolean) => {
+    if (!isAgain) {
+      this.found.set(undefined);
+      this.dateChanges.set(false);
+      this.searched.set({ type: this.searchType(), range: this.range() });
+    }
+    const { type, range } = this.searched();
     const found = await this.clubInvoices.getInvoiceReport({
       clubSeasonId: -1,
-      ...this.range(),
+      ...range,
       invoiceSearchField: fields[type],
       ...(type === 'deferred' && { deferredCollections: true, startDate: -1, endDate: -1 }),
     });
@@ -274,7 +280,7 @@ export class PaymentCentreReportsPage {
     leavesWithItsClub();
     const isReady = computed(() => !!this.club().club && !!this.members());
     effect(() => {
-      if (isReady()) untracked(() => void this.runLookup.run());
+      if (isReady()) untracked(() => void this.runLookup.run(false));
     });
     void this.enter();
     this.paneMessages.rightBarMessages
@@ -298,9 +304,13 @@ export class PaymentCentreReportsPage {
   }
 
   protected filterInvoices(filter: PaymentFilter): void {
+    const before = this.currentFilter();
     this.currentFilter.set(filter);
     this.accountId.set(0);
     if (filter === 'refunded') this.currentSort.set('refundedDate');
+    // Its column is gone again, and few of the others were.
+    else if (before === 'refunded' && this.currentSort() === 'refundedDate')
+      this.currentSort.set('createdDate');
   }
 
   protected async filterProducts(event: Event): Promise<void> {
@@ -334,7 +344,7 @@ export class PaymentCentreReportsPage {
     if (!this.rights().keepsMoney) {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
     }
-    if (await this.menu.open(row)) await this.runLookup.run();
+    if (await this.menu.open(row)) await this.runLookup.run(true);
   }
 
   protected text(key: string, row: ReportRow): string {
@@ -517,7 +527,7 @@ export class PaymentCentreReportsPage {
   }
 
   private async showSubTotals(isOn: boolean, millis: number): Promise<void> {
-    const { startDate, endDate } = this.range();
+    const { startDate, endDate } = this.searched().range;
     const hasDays =
       this.dates.fromMillis(startDate).startOf('day') < this.dates.fromMillis(endDate).startOf('day');
     this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY ? 7 : 3) : undefined);

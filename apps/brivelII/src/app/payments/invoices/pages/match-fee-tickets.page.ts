@@ -19,6 +19,7 @@ import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { leavesWithItsClub } from '../data/centre-club';
@@ -28,6 +29,8 @@ import { PaymentCenterService } from '../data/payment-center.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
 const BLOCK = 40;
+/** Several invoices are often written at once. */
+const SETTLED = 500;
 /** More teams stand in a menu. */
 const FEW = 6;
 
@@ -93,11 +96,9 @@ export class MatchFeeTicketsPage {
   });
   protected readonly rows = computed(() => {
     const team = this.team();
-    const found = (this.lastSearch() || undefined)?.filter(
+    return (this.lastSearch() || undefined)?.filter(
       ({ event }) => !team || event.contactLabelIds.includes(team),
     );
-    // Who comes here looks for what is missing.
-    return found?.sort((a, b) => Number(b.totalUnAuthed > 0) - Number(a.totalUnAuthed > 0));
   });
   /** Events with several teams have a row for each. */
   protected readonly shared = computed(() => {
@@ -112,8 +113,9 @@ export class MatchFeeTicketsPage {
 
   /** Counts what was asked for. */
   private asked = 0;
+  /** What the list shows, while another search is being chosen. */
+  private searched = this.filter();
   protected readonly runLookup = new Task(async () => {
-    this.dateChanges.set(false);
     this.lastSearch.set(undefined);
     let asked: number;
     let found: EventFeeSummary[] | false;
@@ -127,7 +129,9 @@ export class MatchFeeTicketsPage {
       const endDate = this.dates.fromMillis(last).endOf('day').toMillis();
       this.range.update((range) => ({ ...range, endDate }));
     }
-    this.lastSearch.set(found);
+    // Who comes here looks for what is missing.
+    const owed = (row: EventFeeSummary) => Number(row.totalUnAuthed > 0);
+    this.lastSearch.set(found && found.sort((a, b) => owed(b) - owed(a)));
   });
   private readonly code = computed(() => this.club().club);
 
@@ -138,6 +142,10 @@ export class MatchFeeTicketsPage {
       this.sections();
       if (this.code()) untracked(() => void this.search());
     });
+    // What is taken beside the list changes its sums.
+    this.invoices.invoicesWritten
+      .pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') void this.chaseUnpaid();
     });
@@ -154,7 +162,24 @@ export class MatchFeeTicketsPage {
   protected async search(): Promise<void> {
     this.asked++;
     this.dateChanges.set(false);
+    this.searched = this.filter();
+    if (this.openEvent()) {
+      this.openEvent.set(0);
+      void this.pane.clear();
+    }
     await this.runLookup.run();
+  }
+
+  /** New sums for the same events, each in its place. */
+  private async refresh(): Promise<void> {
+    const { asked } = this;
+    const before = this.lastSearch();
+    if (!before) return;
+    const found = await this.look();
+    if (!found || asked !== this.asked) return;
+    const places = new Map(before.map((row, at) => [rowId(row), at]));
+    const place = (row: EventFeeSummary) => places.get(rowId(row)) ?? before.length;
+    this.lastSearch.set(found.sort((a, b) => place(a) - place(b)));
   }
 
   protected async showSeason(): Promise<void> {
@@ -201,15 +226,19 @@ export class MatchFeeTicketsPage {
     void event.target.complete();
   }
 
-  private look(): Promise<EventFeeSummary[] | false> {
-    const type = this.ticketType();
+  private filter() {
     const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
-    const filter = {
+    return {
+      type: this.ticketType(),
       ...{ ...this.range(), clubSeasonId: -1 },
       // Tickets are sold before the day, so the first look goes as far as there are any.
       ...(!this.isRangeChosen && { endDate: -1 }),
       ...(contactLabelIds?.length && { contactLabelIds }),
     };
+  }
+
+  private look(): Promise<EventFeeSummary[] | false> {
+    const { type, ...filter } = this.searched;
     return type === 'matchFee'
       ? this.invoices.getMatchFeeTreasurerSummary(filter)
       : this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
@@ -223,6 +252,7 @@ export class MatchFeeTicketsPage {
       const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
       return void this.alerts.tell(header);
     }
+    this.openEvent.set(0);
     await this.pane.show(broadcastPane, {
       ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'paymentsCenter' },
       userAccountsIds,
@@ -230,5 +260,8 @@ export class MatchFeeTicketsPage {
     });
   }
 }
+
+const rowId = ({ event, contactLabel }: EventFeeSummary) =>
+  `${event.eventFixtureId} ${contactLabel.contactLabelId}`;
 
 const eventTypes: Record<Exclude<Report, 'matchFee'>, EventType> = { training: 'Training', social: 'Social' };
