@@ -269,7 +269,7 @@ it('keeps who was invited to an older event for a day after somebody looked, in 
   const device = await signIn(manager);
   const service = await open(device);
   const isOld = ({ startDate }: EventFixture) => startDate < Date.now() - 8 * 86_400_000;
-  const { eventFixtureId } = service.events.findLast(isOld) as EventFixture;
+  const { eventFixtureId } = service.events.filter(isOld).at(-1) as EventFixture;
   const copies = Array.from({ length: 50 }, (_, at) => ({
     ...nextMatch(service),
     eventFixtureId: 9000 + at,
