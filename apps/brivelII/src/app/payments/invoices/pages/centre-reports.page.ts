@@ -27,6 +27,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
 import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -60,6 +61,8 @@ import {
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
+/** Several invoices are often written at once. */
+const SETTLED = 500;
 
 const reportColumns = (): CentreColumns =>
   columnsOf({
@@ -256,20 +259,11 @@ export class PaymentCentreReportsPage {
   private readonly hasFailNotes = computed(() => this.shown().some(({ failNotes }) => failNotes));
   protected readonly view = computed(() => [this.currentFilter(), this.choiceNames()].join('\n'));
 
-  /** The same once more (`isAgain`) leaves the table where it is until the answer comes. */
-  readonly runLookup = new Task(async (isAgain: boolean) => {
-    if (!isAgain) {
-      this.found.set(undefined);
-      this.dateChanges.set(false);
-      this.searched.set({ type: this.searchType(), range: this.range() });
-    }
-    const { type, range } = this.searched();
-    const found = await this.clubInvoices.getInvoiceReport({
-      clubSeasonId: -1,
-      ...range,
-      invoiceSearchField: fields[type],
-      ...(type === 'deferred' && { deferredCollections: true, startDate: -1, endDate: -1 }),
-    });
+  readonly runLookup = new Task(async () => {
+    this.found.set(undefined);
+    this.dateChanges.set(false);
+    this.searched.set({ type: this.searchType(), range: this.range() });
+    const found = await this.look();
     this.found.set(found);
     if (!found) return;
     if (this.invoices()?.some(concernsDeleted)) void this.toasts.presentToast('paymentCentre.deletedMembers');
@@ -280,9 +274,13 @@ export class PaymentCentreReportsPage {
     leavesWithItsClub();
     const isReady = computed(() => !!this.club().club && !!this.members());
     effect(() => {
-      if (isReady()) untracked(() => void this.runLookup.run(false));
+      if (isReady()) untracked(() => void this.runLookup.run());
     });
     void this.enter();
+    // Also what was refused: somebody else may have taken the money.
+    this.clubInvoices.invoicesWritten
+      .pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages
       .pipe(takeUntilDestroyed())
       .subscribe((message) => void this.hear(message));
@@ -344,7 +342,25 @@ export class PaymentCentreReportsPage {
     if (!this.rights().keepsMoney) {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
     }
-    if (await this.menu.open(row)) await this.runLookup.run(true);
+    await this.menu.open(row);
+  }
+
+  private look(): Promise<Invoice[] | false> {
+    const { type, range } = this.searched();
+    return this.clubInvoices.getInvoiceReport({
+      clubSeasonId: -1,
+      ...range,
+      invoiceSearchField: fields[type],
+      ...(type === 'deferred' && { deferredCollections: true, startDate: -1, endDate: -1 }),
+    });
+  }
+
+  /** The same search once more, while the table stays in its place. */
+  private async refresh(): Promise<void> {
+    const searched = this.searched();
+    if (!this.found()) return;
+    const found = await this.look();
+    if (found && searched === this.searched()) this.found.set(found);
   }
 
   protected text(key: string, row: ReportRow): string {

@@ -7,6 +7,7 @@ import { Task } from '@app/shared/task';
 import { isPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
+import { inForm, typedNumber } from '../../products/data/plan-prices';
 import type { ChangedAmounts, Save } from '../invoices.screens';
 
 const SHOWN = 2000;
@@ -62,7 +63,7 @@ export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
   protected readonly fields: Field[] = ['cardCost', 'cashCost'];
   protected readonly typed = linkedSignal(() => {
     const { amount, amountCash = amount } = this.invoice();
-    return { cardCost: amount.toFixed(2), cashCost: amountCash.toFixed(2) };
+    return { cardCost: inForm(amount), cashCost: inForm(amountCash) };
   });
   protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
   protected readonly wrong = signal<Field | undefined>(undefined);
@@ -87,8 +88,8 @@ export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
   });
 }
 
-/** Also "12,50", as much of the world writes it. Nothing for what is no amount, and 0.00 for an empty field. */
+/** As the person's language writes it. Nothing for what is no amount, and 0.00 for an empty field. */
 function complete(text: string): string | undefined {
-  const plain = text.trim().replace(/^(\d+),(\d{1,2})$/, '$1.$2') || '0.00';
-  return /^\d+(\.\d{1,2})?$/.test(plain) && isPrice(Number(plain)) ? plain : undefined;
+  const amount = typedNumber(text.trim() || '0');
+  return isPrice(amount) ? amount.toFixed(2) : undefined;
 }
