@@ -24,6 +24,10 @@ test('a member changes to another club, which wears its own colours', async ({ p
   await expect(name).toBeVisible();
   await expect(page.getByText('Saltmarsh Athletic')).toHaveCount(0);
   expect(await first()).toBe('#ffe27a');
+  await page.goBack();
+  await expect(page.getByRole('heading', { name: 'Calendar' }).first()).toBeVisible();
+  expect(await first()).toBe('#ffe27a');
+  await page.goForward();
 
   // The next start opens the club that was left last.
   await page.reload();
@@ -45,6 +49,9 @@ test.describe('after a refresh', () => {
     await page.getByRole('button', { name: 'Your profile and menu' }).click();
     await page.getByRole('button', { name: 'Refresh' }).click();
     await expect(page).toHaveURL(/resume$/);
+    await expect(page).toHaveURL(/dashboard$/);
+    await expect(page.getByRole('button', { name: 'Change club' }).first()).toBeVisible();
+    await page.goBack();
     await expect(page).toHaveURL(/dashboard$/);
 
     await page.getByRole('button', { name: 'Change club' }).first().click();

@@ -23,6 +23,19 @@ test('an administrator lets in who waits, and they hear of it at once', async ({
   await expect(page).toHaveURL(/dashboard/);
 });
 
+test.describe('an administrator', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('is told when the club can’t say who waits, and asks again', async ({ page, server }) => {
+    await page.goto('/app/notifications');
+    await expect(page.getByText(/in the waiting room/)).toBeVisible();
+    server.trouble('waitingUsers', { refuse: 'Not today' });
+    await page.getByText(/in the waiting room/).click();
+    await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click();
+    await expect(page.locator('article', { hasText: 'Laila Haddad' })).toBeVisible();
+  });
+});
+
 test.describe('in a club that was made today', () => {
   test.use({ as: '' });
 

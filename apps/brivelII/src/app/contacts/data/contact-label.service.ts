@@ -187,6 +187,11 @@ export class ContactLabelService extends ContactLabels {
     return answer;
   }
 
+  /** Whether the server could say it. Else a list without anybody means nothing. */
+  async knowsWaiting(): Promise<boolean> {
+    return (await this.waitingList.value?.answer) !== false;
+  }
+
   /** Somebody was let in, or came: the next question is asked afresh. */
   forgetWaiting(): void {
     this.waitingList.next(undefined);

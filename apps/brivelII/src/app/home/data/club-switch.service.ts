@@ -40,10 +40,10 @@ export class ClubSwitchService {
     } catch (error) {
       console.warn(error);
       await this.toast.presentToast('changeClub.failed');
-      await this.navigation.navigateRoot('/app/dashboard');
+      await this.navigation.navigateRoot('/app/dashboard', { replaceUrl: true });
       return;
     }
-    await this.navigation.navigateRoot(this.address(target));
+    await this.navigation.navigateRoot(this.address(target), { replaceUrl: true });
     await this.remember(club);
   }
 

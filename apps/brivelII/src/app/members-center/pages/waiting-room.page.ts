@@ -16,6 +16,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -47,6 +48,7 @@ const EVERYBODY = -1;
     ModalHeadComponent,
     DateTimePipe,
     DragScrollDirective,
+    NotLoadedComponent,
     StandardHeaderComponent,
     TranslatePipe,
     UserImageComponent,
@@ -82,6 +84,7 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly everybody = toSignal(this.book.viewAddressBook);
   private readonly contactLabels = computed(() => labelsById(this.known() ?? []));
   private readonly waiting = signal<Contact[] | undefined>(undefined);
+  protected readonly hasFailed = signal(false);
   protected readonly isKnown = computed(() => !!this.waiting());
   private readonly all = computed(() => applicantsOf(this.waiting() ?? [], this.contactLabels()));
   protected readonly sectionContactLabels = computed(() => this.all().sections);
@@ -139,7 +142,12 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
     this.labelService.forgetWaiting();
-    this.waiting.set(await firstValueFrom(this.labelService.getWaitingRoomUsers(user)));
+    const found = await firstValueFrom(this.labelService.getWaitingRoomUsers(user));
+    const isTold = found.length > 0 || (await this.labelService.knowsWaiting());
+    this.hasFailed.set(!isTold);
+    // Who was there before stays in sight.
+    if (!isTold) return;
+    this.waiting.set(found);
     this.decided.set(new Map());
     this.newcomers.set(0);
     const applicants = this.waiting() ?? [];

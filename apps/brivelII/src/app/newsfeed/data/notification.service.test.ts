@@ -103,6 +103,10 @@ it('tells administrators who waits, again when somebody joins them, and not for 
   expect(item()?.interactionUsers).toHaveLength(4);
   expect(isUnread(item()!)).toBe(true);
 
+  device.trouble('waitingUsers', { refuse: 'Not today' });
+  await service.waitingRoomCheck();
+  expect(item()?.interactionUsers).toHaveLength(4);
+
   for (const member of world.members('saltmarsh')) delete member.waiting;
   await service.waitingRoomCheck();
   expect(item()).toBeUndefined();

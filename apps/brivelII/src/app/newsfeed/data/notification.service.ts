@@ -222,7 +222,7 @@ export class NotificationService {
     const user = this.user.getCurrentUser();
     if (!this.rights.rights().clubAdmin || !this.isCurrent(club)) return undefined;
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
-    if (!this.isCurrent(club)) return undefined;
+    if (!(await this.cls.knowsWaiting()) || !this.isCurrent(club)) return undefined;
     const waiting = members.filter(
       (member) =>
         member.address.waitingData && !member.address.waitingData.declinedById && !isDeletedMember(member),

@@ -247,14 +247,13 @@ export class ClubProductsPage {
       ...product,
       productType: types.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
     }));
-    const requiring = new Set(
-      (required ? required.stripeProductLabels : []).map(({ contactLabelId }) => contactLabelId),
-    );
+    const requiring =
+      required && new Set(required.stripeProductLabels.map(({ contactLabelId }) => contactLabelId));
     return {
       ...{ season, seasons: seasons || [], labels, hasAutoPay },
       sections: sectionsOf(typed, groups ? groups.productGroups : []),
-      membershipsRequired: labels.filter((label) => isLive(label) && requiring.has(label.contactLabelId))
-        .length,
+      membershipsRequired:
+        requiring && labels.filter((label) => isLive(label) && requiring.has(label.contactLabelId)).length,
     };
   }
 }
