@@ -58,6 +58,14 @@ test.describe('a family', () => {
 test.describe('a treasurer', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
+  test('isn’t asked to pay again while the club can’t say what was paid', async ({ page, server }) => {
+    server.trouble('getMembershipInvoiceReport', { refuse: 'Not today' });
+    await page.goto('/app/payments');
+    await page.locator('app-memberships').getByRole('button', { name: 'Try again' }).click();
+    await expect(page.getByText('You have nothing to pay')).toBeVisible();
+    await expect(page.getByText('Overdue')).toBeHidden();
+  });
+
   test('fines a member from the first page', async ({ page }) => {
     await page.goto('/app/home');
     await page.locator('#quickLinksBut').click();

@@ -4,6 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isOnSale } from '@common/invoices';
@@ -27,7 +28,7 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 /** What a member and their children can still buy: the memberships that they need, and passes. */
 @Component({
   selector: 'app-memberships',
-  imports: [ionic, DependantInEventComponent, MoneyPipe, TranslatePipe],
+  imports: [ionic, DependantInEventComponent, MoneyPipe, NotLoadedComponent, TranslatePipe],
   templateUrl: './membership-options.component.html',
   styles: `
     :host,
@@ -67,6 +68,8 @@ export class MembershipOptionsComponent {
   readonly hasMembershipsDue = output<number>();
   readonly hasPaidMembershipInvoices = output<boolean>();
 
+  /** Nobody could say who needs one. */
+  protected readonly hasFailed = signal(false);
   protected readonly peopleNeedingMembership = signal<PersonNeedingMembership[]>([]);
   private readonly groupsOfSeason = signal<ProductGroup[]>([]);
   protected readonly passesToPromote = signal<Product[]>([]);
@@ -111,6 +114,7 @@ export class MembershipOptionsComponent {
     const { club } = this.currentClub();
     const [needed] = await Promise.all([this.memberships.of(this.family()), this.findPasses(look)]);
     if (look !== this.looks || club !== this.currentClub().club) return;
+    this.hasFailed.set(!needed);
     if (!needed) return;
     this.peopleNeedingMembership.set(needed.people);
     this.hasPaidMembershipInvoices.emit(needed.hasMembership);

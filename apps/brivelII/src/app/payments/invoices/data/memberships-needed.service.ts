@@ -45,7 +45,9 @@ export class MembershipsNeededService {
       this.cps.getSeasonRequiredProducts(clubSeasonId),
       this.invoices.getPaymentsDue(ids),
     ]);
-    if (!products || !required || !due) return false;
+    // Nobody is told to pay again for what they have.
+    const isChecked = checked.every(({ checkedMembership }) => checkedMembership);
+    if (!products || !required || !due || !isChecked) return false;
     // Who has still to pay for one finds it among the payments.
     const asked = new Set(
       due

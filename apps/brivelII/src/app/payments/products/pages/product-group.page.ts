@@ -145,7 +145,9 @@ export class ProductGroupPageComponent {
         isWhole &&= !!answer;
         const groups = answer ? answer.productGroups : [];
         if (!groups.some(({ productGroupId }) => String(productGroupId) === this.productGroupId())) continue;
-        const products = ((await this.cps.getProducts(id)) || []).map((product) => ({
+        const read = await this.cps.getProducts(id);
+        if (!read) return undefined;
+        const products = read.map((product) => ({
           ...product,
           productType: (types || []).find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
         }));
