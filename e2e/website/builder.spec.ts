@@ -41,6 +41,20 @@ test('two webmasters change the menu at once, and the site shows both once it is
   }
 });
 
+test('a contact page whose venues could not be loaded says so, and names them after another try', async ({
+  page,
+  server,
+}) => {
+  // For the page as visitors see it, and for its form.
+  for (const refuse of ['Not today', 'Not today']) server.trouble('eventFixtureAddresses', { refuse });
+  await page.goto('/app/website/pages/preview?page=contact');
+  await expect(page.getByText('Something that the page shows could not be read.')).toBeVisible(late);
+  await page.getByRole('button', { name: 'Edit page', exact: true }).click();
+  const form = page.locator('app-create-page');
+  await form.getByRole('button', { name: 'Try again', exact: true }).click(late);
+  await expect(form.getByText('Saltmarsh Ground')).toBeVisible(late);
+});
+
 function menuOf({ world }: { world: Parameters<typeof sitesOf>[0] }): string {
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
   return sitesOf(world).get(dravoVoucherId)?.files.get('menu.json') ?? '';

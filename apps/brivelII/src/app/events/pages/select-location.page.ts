@@ -29,10 +29,12 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
   protected readonly searchTerm = signal('');
   protected readonly editing = linkedSignal(() => this.isAdminEdit());
   protected readonly venues = resource({ loader: () => this.events.getEventFixtureAddresses() });
+  private readonly all = computed(() => (this.venues.hasValue() && this.venues.value()) || []);
+  /** Without any there is nothing to edit. */
+  protected readonly hasVenues = computed(() => this.all().length > 0);
   private readonly found = computed(() => {
-    const all = (this.venues.hasValue() && this.venues.value()) || [];
     const term = this.searchTerm().trim().toLowerCase();
-    return all
+    return this.all()
       .filter(
         ({ venueName, city = '', postCode = '', kestroUrl }) =>
           (!this.kestro() || kestroUrl) &&

@@ -76,7 +76,8 @@ export class AdvanceSelectOptionComponent {
   readonly addressLabel = input('website.links.address');
   readonly addressHint = input('website.links.hint');
   readonly canBeSubMenu = input(false);
-  readonly canBeNoTarget = input(false);
+  /** What it means when the link names no page, where it needn't. */
+  readonly noTarget = input('');
   readonly hidesTeams = input(false);
   readonly disabled = input(false);
 
@@ -88,20 +89,22 @@ export class AdvanceSelectOptionComponent {
     if (externalDestination) return 'website.links.external';
     if (page) return '';
     if (holdsOthers) return 'website.links.subMenu';
-    return this.canBeNoTarget() ? 'website.links.none' : '';
+    return this.noTarget();
   });
   private readonly language = inject(LanguageService);
   protected readonly name = computed(() =>
     this.words()
       ? this.language.text(this.words())
-      : targetName(this.target(), this.pages() ?? [], this.labels() ?? []),
+      : targetName(this.target(), this.pages() ?? [], this.labels() ?? [], (part) =>
+          this.language.text(`website.links.${part}`),
+        ),
   );
   protected readonly isWrong = computed(() => this.target().page.length >= BEGUN && !isSound(this.target()));
 
   protected async choose(tap: Event): Promise<void> {
     const inputs = {
       canBeSubMenu: this.canBeSubMenu(),
-      canBeNoTarget: this.canBeNoTarget(),
+      noTarget: this.noTarget(),
       hidesTeams: this.hidesTeams(),
     };
     const chosen = await this.modals.open(linkOptions, inputs, { at: tap });

@@ -46,11 +46,13 @@ export function targetName(
   { page, pageData }: LinkTarget,
   pages: readonly SitePage[],
   labels: readonly ContactLabel[],
+  /** Names a part of a team's pages. */
+  nameOf = (part: string) => part,
 ): string {
   if (page.includes('teams/team/')) {
     const label = labels.find(({ contactLabelId }) => contactLabelId === pageData?.contactLabelId);
     const [, part] = /teams\/team\/\d+\/(\w+)/.exec(page) ?? [];
-    if (label) return part ? `${label.name} > ${part}` : label.name;
+    if (label) return part ? `${label.name} > ${nameOf(part)}` : label.name;
   }
   return pages.find(({ url }) => plainAddress(url) === plainAddress(page))?.pageName ?? page;
 }

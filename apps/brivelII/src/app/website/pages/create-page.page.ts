@@ -13,6 +13,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -42,7 +43,7 @@ const written = ['Information', 'News article'];
 /** The name, the address and the kind of a page. */
 @Component({
   selector: 'app-create-page',
-  imports: [ionic, ModalHeadComponent, DndDirective, TranslatePipe],
+  imports: [ionic, DndDirective, KnownComponent, ModalHeadComponent, TranslatePipe],
   templateUrl: './create-page.page.html',
   styleUrl: './create-page.page.css',
 })
@@ -129,7 +130,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     ];
   });
   /** Of a page for who wants to reach the club. */
-  private readonly venues = resource({
+  protected readonly venues = resource({
     params: () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
     loader: () => this.events.getEventFixtureAddresses(),
   });
@@ -148,9 +149,12 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     };
     return (all[template] ?? []).filter(Boolean).join(' · ');
   });
-  protected readonly kinds = computed(() =>
-    (['fixtures', 'training', 'socials'] as const).filter((kind) => this.page().data[kind]),
-  );
+  protected readonly kinds = computed(() => {
+    const { template, data } = this.page();
+    // A page that was a calendar before keeps what was set for it.
+    if (template !== 'Calendar') return [];
+    return (['fixtures', 'training', 'socials'] as const).filter((kind) => data[kind]);
+  });
 
   constructor() {
     super();

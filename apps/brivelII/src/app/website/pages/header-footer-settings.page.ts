@@ -3,6 +3,7 @@ import { Component, computed, effect, inject, input, linkedSignal, signal } from
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
@@ -21,6 +22,7 @@ import { inOrder } from '../data/menu-tree';
 import { moved } from '../data/moved';
 import { SiteDraftService } from '../data/site-draft.service';
 import { WebMenuService } from '../data/web-menu.service';
+import { SiteLanguageService } from '../render/site-language.service';
 import { editMenuItem } from '../website.screens';
 
 type Tab = 'header' | 'footer';
@@ -50,6 +52,9 @@ export class HeaderFooterSettingsPage {
   protected readonly draft = inject(SiteDraftService);
   protected readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
+  /** What stands there until the person writes something else. */
+  protected readonly site = inject(SiteLanguageService);
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   /** The one that is shown first, of the page's address. */
   readonly tab = input<Tab>();

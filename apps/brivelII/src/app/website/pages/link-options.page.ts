@@ -27,7 +27,7 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly sitePages = inject(WebPagesService);
 
   readonly canBeSubMenu = input(false);
-  readonly canBeNoTarget = input(false);
+  readonly noTarget = input('');
   readonly hidesTeams = input(false);
 
   private readonly all = toSignal(this.sitePages.getViewAllPages());
