@@ -24,7 +24,11 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   const dialog = page.locator('app-create-folder');
   await dialog.getByLabel('Name').fill(name);
   await dialog.getByRole('checkbox', { name: 'Committee', exact: true }).click();
+  server.trouble('addFolder', { refuse: 'Not now' });
   server.trouble('updateFolder', { refuse: 'Not today' });
+  await dialog.getByRole('button', { name: 'Create folder' }).click();
+  // It comes back as it was written.
+  await expect(page.getByText('Not now')).toBeVisible();
   await dialog.getByRole('button', { name: 'Create folder' }).click();
   const stillOpen = page.getByRole('alertdialog', { name: 'The folder isn’t locked yet' });
   await expect(stillOpen).toContainText(`“${name}” is there, but everybody in the club can open it.`);
@@ -55,7 +59,7 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   await expect(entry(player, name).getByRole('button')).toBeDisabled();
 });
 
-test('an administrator moves a document, and deletes what is empty', async ({ page }) => {
+test('an administrator moves a document, and deletes what is empty', async ({ page, server }) => {
   await page.goto('/app/club/documents');
   await more(page, 'How to find us', 'Move to a folder');
   const walk = page.locator('app-move-to-folder');
@@ -71,7 +75,11 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   await question.getByRole('button', { name: 'Ok' }).click();
 
   await more(page, 'Old forms', 'Rename');
+  server.trouble('updateFolder', { refuse: 'Not today' });
   await question.getByRole('textbox').fill('Older forms');
+  await question.getByRole('button', { name: 'Save' }).click();
+  await expect(page.getByText('Not today')).toBeVisible();
+  await expect(question.getByRole('textbox')).toHaveValue('Older forms');
   await question.getByRole('button', { name: 'Save' }).click();
   await open(page, 'Older forms');
   await more(page, 'How to find us', 'Delete');

@@ -1,3 +1,4 @@
+import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -25,20 +26,27 @@ test('an administrator deletes a post for everybody, and a member only hides who
   pageOf,
 }) => {
   const admin = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
-  await admin.goto('/app/dashboard');
-  const walkOns = admin.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
-  // What the club sells moves it down the page, out of what is drawn at first.
-  await expect(async () => {
-    if (!(await walkOns.isVisible())) {
-      await admin.locator('app-newsfeed ion-infinite-scroll').scrollIntoViewIfNeeded({ timeout: 1000 });
-    }
-    await walkOns.getByRole('button', { name: 'Options for this post' }).click({ timeout: 3000 });
-  }).toPass();
+  const cardOn = (reader: Page) => reader.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
+  const tap = async (reader: Page, button: string | RegExp) => {
+    await reader.goto('/app/dashboard');
+    // What the club sells moves it down the page, out of what is drawn at first.
+    await expect(async () => {
+      if (!(await cardOn(reader).isVisible())) {
+        await reader.locator('app-newsfeed ion-infinite-scroll').scrollIntoViewIfNeeded({ timeout: 1000 });
+      }
+      await cardOn(reader).getByRole('button', { name: button }).first().click({ timeout: 3000 });
+    }).toPass();
+  };
+  await tap(page, /omment/);
+  const read = page.locator('app-feed-post-detail');
+  await expect(read).toContainText('Walk-on films');
+  await tap(admin, 'Options for this post');
   await admin.getByRole('button', { name: 'Delete post' }).click();
   await admin.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
-  await expect(walkOns).toHaveCount(0);
+  await expect(cardOn(admin)).toHaveCount(0);
+  await expect(page.getByText('This post isn’t in the newsfeed any more')).toBeVisible();
+  await expect(read).toHaveCount(0);
 
-  await page.goto('/app/dashboard');
   const floodlights = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
   await expect(floodlights).toBeVisible({ timeout: 20_000 });
   await expect(page.getByText('Walk-on films')).toHaveCount(0);

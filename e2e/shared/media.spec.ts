@@ -61,7 +61,7 @@ test('says which dropped files it cannot take, and takes the others', async ({ p
     zone.dispatchEvent(new DragEvent('drop', { dataTransfer: dropped, bubbles: true, cancelable: true }));
   });
   const alert = page.getByRole('alertdialog');
-  await expect(alert).toContainText('poster.png: This file is too large');
+  await expect(alert).toContainText('poster.png: This picture is too large');
   await expect(alert).toContainText('list.txt: Only pictures and videos');
   await alert.getByRole('button', { name: 'Ok' }).click();
   await expect(tiles(page, 'rain.png')).toBeVisible();

@@ -26,6 +26,13 @@ export function uploadFault(mimeType: string, size: number): UploadFault | undef
   return size > largestUpload(kind) * 1_000_000 ? 'tooLarge' : undefined;
 }
 
+/** The key of the words that say so, and up to which size such files are taken. */
+export function faultKey(fault: UploadFault, mimeType: string): string {
+  const names = { image: 'Image', video: 'Video', document: 'Document' };
+  const kind = uploadKind(mimeType);
+  return `upload.${fault}${fault === 'tooLarge' && kind ? names[kind] : ''}`;
+}
+
 /** Files travel in parts of so many bytes, so that a broken connection costs one of them. */
 export const uploadPart = 5_000_000;
 

@@ -1,4 +1,4 @@
-import { cleanFileName } from '@common/uploads';
+import { cleanFileName, largestUpload } from '@common/uploads';
 import type { SiteDocument, WebsiteMethods } from '@common/wire/website';
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
@@ -16,7 +16,7 @@ const types: Record<string, [SiteDocument['type'], string]> = {
   xlsx: ['EXCL', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
   csv: ['EXCL', 'text/csv'],
 };
-const LARGEST = 100_000_000;
+const LARGEST = largestUpload('document') * 1_000_000;
 
 /** The documents of each club's website, by the number of its folder. */
 const documentsOf = areaState((world) => {

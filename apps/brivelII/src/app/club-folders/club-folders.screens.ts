@@ -8,8 +8,14 @@ export const documentsPicker: Modal<{ inModal: boolean }, FolderFile> = () =>
 
 export const documentsPickerLook = { cssClass: 'club-documents-modal' };
 
-/** The name of a new folder, and the teams that it is locked to. */
-export const createFolder: Modal<object, { folderName: string; contactLabelIds: number[] }> = () =>
+export interface NewFolder {
+  folderName: string;
+  /** The teams that it is locked to. */
+  contactLabelIds: number[];
+}
+
+/** Begins with what the person wrote when the folder couldn't be made. */
+export const createFolder: Modal<{ written?: NewFolder }, NewFolder> = () =>
   import('./pages/create-folder.page').then((m) => m.CreateFolderComponent);
 
 /** The teams that a folder is locked to; none opens it to all members. */

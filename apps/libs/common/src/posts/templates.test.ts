@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { apart } from './basics';
-import { drawTemplate, type Kind, type Modifications, sounds, templates } from './templates';
+import { drawTemplate, type Kind, type Modifications, sounds, templates, timeOf } from './templates';
 
 const rows = (list: Record<string, string>[]) =>
   list.map((row, index) => ({
@@ -121,6 +121,33 @@ it('lets a player’s film stand still after its time, without its sound', () =>
     const at = (time: number) => /#t=([\d.]+)/.exec(drawTemplate(design, { ...post, ...film }, time))?.[1];
     expect([at(3), at(7), at(9)]).toEqual(['5.00', '8.00', '8.00']);
     expect(sounds(design, { ...film, 'Media.volume': '50%' })).toMatchObject([{ from: 2, length: 6 }]);
+  }
+});
+
+it('shows each player of a squad as they were placed, with film, sound and words', () => {
+  const film = { source: 'http://127.0.0.1/storage/walk.mp4', trim_start: '2 s', volume: '40%', x: '0%' };
+  const elements = [
+    { name: 'PlayerName0', text: 'Haddad' },
+    { name: 'PlayerNote0', text: 'Top scorer' },
+    { name: 'PlayerPhoto0', ...film },
+  ];
+  const squad = { 'Players.elements': [{ elements }], 'Players.duration': 3 };
+  for (const design of designs('squad')) {
+    const alone = drawTemplate(design, squad, 5.5);
+    expect(alone).toContain('walk.mp4#t=3.50');
+    expect(alone.toLowerCase()).toContain('top scorer');
+    const middle = [{ elements: [{ ...elements[2], x: '50%' }, elements[0], elements[1]] }];
+    expect(drawTemplate(design, { ...squad, 'Players.elements': middle }, 5.5)).not.toBe(alone);
+    expect(sounds(design, squad)).toMatchObject([{ at: 4, from: 2, length: 3, volume: 0.4 }]);
+  }
+});
+
+it('finds the part of a film that tells of a photo', () => {
+  const photos = [0, 2].map((place) => ({ name: `Photo${place}`, source: photo, duration: 4 }));
+  for (const { id } of designs('photo')) {
+    const reel = { 'title.text': 'Derby', 'Photos.elements': photos };
+    const times = ['title', 'Photo0', 'Photo2', 'Photo1'].map((element) => timeOf(id, reel, element));
+    expect(times).toEqual([1, 3.5, 7.5, undefined]);
   }
 });
 

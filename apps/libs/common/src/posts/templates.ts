@@ -172,28 +172,39 @@ function scenes(kind: Kind, sheet: Sheet): Scene[] {
   if (kind === 'squad') {
     // They stand together, then each player alone.
     const each = sheet.number('Players.duration', 2.5);
-    const alone = sheet.people().map(({ name, number, photo }): Scene => {
-      const words = { 'firstName.text': '', 'lastName.text': name, 'shirtNumber.text': number };
-      const media = { 'Media.visible': 'true', 'Media.source': photo, 'BackgroundImage.visible': 'false' };
-      return { kind: 'profile', length: each, changes: { ...words, ...media } };
+    const alone = sheet.people().map(({ name, number, note, medium }): Scene => {
+      const words = { 'lastName.text': name, 'shirtNumber.text': number, 'tagLine.text': note };
+      const media = { ...medium, 'Media.visible': 'true', 'BackgroundImage.visible': 'false' };
+      return { kind: 'profile', length: each, changes: { 'firstName.text': '', ...words, ...media } };
     });
     return [{ kind, length: 4 }, ...alone];
   }
   if (kind !== 'photo') return [{ kind, length }];
   const title = sheet.text('title');
   const photos = sheet.photos();
-  const told = photos.map(({ length: each, caption, medium }): Scene => {
+  const told = photos.map(({ name: about, length: each, caption, medium }): Scene => {
     const words = { 'title.text': '', 'caption.text': caption };
-    return { kind, length: each, changes: { ...words, ...medium, 'Media.visible': 'true' } };
+    return { kind, about, length: each, changes: { ...words, ...medium, 'Media.visible': 'true' } };
   });
-  const captions = sheet.captions().map(({ length: each, text, rows }): Scene => {
+  const captions = sheet.captions().map(({ name: about, length: each, text, rows }): Scene => {
     const words = { 'title.text': '', 'caption.text': text, 'caption.rows': rows };
-    return { kind, length: each, changes: words, goesOn: true };
+    return { kind, about, length: each, changes: words, goesOn: true };
   });
   const all = [...told, ...captions];
   if (!all.length) return [{ kind, length }];
   const about = { 'caption.text': sheet.text('about') || sheet.text('website') };
-  return title ? [{ kind, length: 2.5, changes: { ...photos[0]?.medium, ...about } }, ...all] : all;
+  const first: Scene = { kind, about: 'title', length: 2.5, changes: { ...photos[0]?.medium, ...about } };
+  return title ? [first, ...all] : all;
+}
+
+/** The second at which the part of a film that tells of an element stands complete; nothing when it has none. */
+export function timeOf(templateId: string, modifications: Modifications, about: string): number | undefined {
+  const template = templates.find(({ id }) => atService(id) === templateId);
+  const sheet = new Sheet(sizes.Post.height, modifications, 0, length);
+  const all = template ? scenes(template.kind, sheet) : [];
+  const place = all.findIndex((scene) => scene.about === about);
+  const before = all.slice(0, Math.max(place, 0)).reduce((sum, scene) => sum + scene.length, 0);
+  return place < 0 ? undefined : before + Math.min(1, (all[place]?.length ?? 0) / 2);
 }
 
 /** Seconds that a template runs. */
@@ -215,6 +226,21 @@ export function sounds({ kind, height, width }: Template, modifications: Modific
     filmed += scene.length;
     return heard;
   });
+}
+
+/** How wide and high a player's picture stands in a design, whichever way that draws it. */
+export function playerFrame(templateId: string): { width: number; height: number } | undefined {
+  const template = templates.find(({ id }) => atService(id) === templateId);
+  if (!template) return undefined;
+  const source = 'frame';
+  const elements = [{ name: 'PlayerPhoto0', source }];
+  const drawn = drawTemplate(
+    template,
+    { 'Media.source': source, 'Players.elements': [{ elements }] },
+    template.kind === 'squad' ? 5 : template.still,
+  );
+  const [, width, height] = /href="frame[^>]* width="([\d.]+)" height="([\d.]+)"/.exec(drawn) ?? [];
+  return width && height ? { width: Number(width), height: Number(height) } : undefined;
 }
 
 /** Draws the banner that invites to a club's lottery. */

@@ -2,6 +2,7 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -16,6 +17,7 @@ const SHORTEST = 3;
   imports: [
     ionic,
     ModalHeadComponent,
+    NotLoadedComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
@@ -32,10 +34,10 @@ const SHORTEST = 3;
         />
         @if (isShort()) {
           <p class="soft">{{ 'gifSearch.atLeast' | translate }}</p>
-        } @else if (failed()) {
-          <p class="soft" role="alert">{{ 'gifSearch.failed' | translate }}</p>
         } @else if (searching()) {
           <ion-spinner name="crescent" />
+        } @else if (failed() && !page().number) {
+          <app-not-loaded role="alert" (again)="again()" />
         } @else if (!rows().length) {
           <p class="soft">{{ 'gifSearch.nothing' | translate }}</p>
         } @else {
@@ -52,6 +54,9 @@ const SHORTEST = 3;
               }
             </div>
           </cdk-virtual-scroll-viewport>
+          @if (failed()) {
+            <app-not-loaded role="alert" (again)="again()" />
+          }
         }
       </div>
     </ion-content>
@@ -105,7 +110,8 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
     return this.typed() ?? (/^[\p{L}\d]+( [\p{L}\d]+)?$/u.test(unsent) ? unsent : '');
   });
   protected readonly isShort = computed(() => this.text().trim().length < SHORTEST);
-  private readonly page = signal(0);
+  /** Another one with the same number asks for it again. */
+  protected readonly page = signal({ number: 0 });
   protected readonly searching = signal(false);
   protected readonly failed = signal(false);
   private readonly found = toSignal(this.service.resultsObs);
@@ -119,24 +125,29 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
     this.service.setResults([]);
     combineLatest([toObservable(this.text), toObservable(this.page)])
       .pipe(
-        tap(([, page]) => this.searching.set(!page)),
+        tap(([, { number }]) => this.searching.set(!number)),
         debounceTime(300),
-        switchMap(([text, page]) => this.search(text.trim(), page)),
+        switchMap(([text, { number }]) => this.search(text.trim(), number)),
         takeUntilDestroyed(),
       )
       .subscribe();
   }
 
   protected type(text: string): void {
-    this.page.set(0);
+    this.page.set({ number: 0 });
     this.typed.set(text);
   }
 
   /** The next ones come before the last row is reached. */
   protected more(firstRow: number): void {
     const count = this.found()?.data.length ?? 0;
-    const isFull = count === (this.page() + 1) * this.service.searchLimit;
-    if (isFull && firstRow + 6 >= this.rows().length) this.page.update((page) => page + 1);
+    const next = this.page().number + 1;
+    const isFull = count === next * this.service.searchLimit;
+    if (isFull && firstRow + 6 >= this.rows().length) this.page.set({ number: next });
+  }
+
+  protected again(): void {
+    this.page.update((page) => ({ ...page }));
   }
 
   protected selectImg(giphy: Gif): void {
@@ -153,7 +164,7 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
       }),
       catchError(() => {
         this.searching.set(false);
-        this.failed.set(!page);
+        this.failed.set(true);
         return of(undefined);
       }),
     );

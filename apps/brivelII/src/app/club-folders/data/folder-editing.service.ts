@@ -9,7 +9,7 @@ import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
-import { createFolder, lockFolder, moveToFolder } from '../club-folders.screens';
+import { createFolder, lockFolder, moveToFolder, type NewFolder } from '../club-folders.screens';
 import { nameOf } from './folder-view';
 import { type FolderFile, FolderService, isFolder } from './folder.service';
 
@@ -27,14 +27,17 @@ export class FolderEditingService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
-  async createFolder(parent: SessionFolder): Promise<void> {
-    const wanted = await this.modals.open(createFolder, {}, { cssClass: 'c-dialog', id: 'create-folder' });
+  /** What couldn't be done comes back as it was written, for another try. */
+  async createFolder(parent: SessionFolder, written?: NewFolder): Promise<void> {
+    const look = { cssClass: 'c-dialog', id: 'create-folder' };
+    const wanted = await this.modals.open(createFolder, { written }, look);
     if (!wanted?.folderName) return;
     const { folderName, contactLabelIds } = wanted;
     const folder = await this.showLoading('clubFolders.creating', () =>
       this.folders.addNewFolder(parent.sessionFolderId, folderName),
     );
-    if (!folder || !contactLabelIds.length) return;
+    if (!folder) return this.createFolder(parent, wanted);
+    if (!contactLabelIds.length) return;
     const lock = () =>
       this.showLoading('clubFolders.locking', () =>
         this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
@@ -58,21 +61,23 @@ export class FolderEditingService {
     else if (isFolder(item)) await (action === 'rename' ? this.updateName(item) : this.lock(item));
   }
 
-  private async updateName(folder: SessionFolder): Promise<void> {
-    const field = { value: folder.folderName, attributes: { maxlength: 120 } };
+  private async updateName(folder: SessionFolder, value = folder.folderName): Promise<void> {
+    const field = { value, attributes: { maxlength: 120 } };
     const name = await this.alerts.type('clubFolders.rename', undefined, field, 'Save');
     if (!name || name === folder.folderName) return;
-    await this.showLoading('clubFolders.renaming', () =>
+    const renamed = await this.showLoading('clubFolders.renaming', () =>
       this.folders.updateFolder(folder.sessionFolderId, name),
     );
+    if (!renamed) await this.updateName(folder, name);
   }
 
   private async lock(folder: SessionFolder): Promise<void> {
-    const teams = await this.modals.open(lockFolder, { folder }, { cssClass: 'c-dialog' });
-    if (!teams) return;
-    await this.showLoading('clubFolders.locking', () =>
-      this.folders.setFolderIds(folder.sessionFolderId, teams),
+    const contactLabelIds = await this.modals.open(lockFolder, { folder }, { cssClass: 'c-dialog' });
+    if (!contactLabelIds) return;
+    const locked = await this.showLoading('clubFolders.locking', () =>
+      this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
     );
+    if (!locked) await this.lock({ ...folder, contactLabelIds });
   }
 
   private async move(

@@ -1,8 +1,9 @@
-import { Component, signal } from '@angular/core';
+import { Component, input, linkedSignal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import type { NewFolder } from '../club-folders.screens';
 import { TeamLocksComponent } from '../components/team-locks.component';
 
 @Component({
@@ -36,9 +37,11 @@ import { TeamLocksComponent } from '../components/team-locks.component';
     </ion-footer>
   `,
 })
-export class CreateFolderComponent extends ModalScreen<{ folderName: string; contactLabelIds: number[] }> {
-  protected readonly folderName = signal('');
-  protected readonly teams = signal<number[]>([]);
+export class CreateFolderComponent extends ModalScreen<NewFolder> {
+  readonly written = input<NewFolder>();
+
+  protected readonly folderName = linkedSignal(() => this.written()?.folderName ?? '');
+  protected readonly teams = linkedSignal(() => this.written()?.contactLabelIds ?? []);
 
   protected async save(): Promise<void> {
     const folderName = this.folderName().trim();

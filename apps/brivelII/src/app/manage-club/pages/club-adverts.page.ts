@@ -3,6 +3,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -147,7 +148,7 @@ export class ClubAdvertsPage {
       else if (isStillIt()) this.change({ clubMedia });
     } catch (error) {
       console.warn('No picture for the advert', error);
-      void this.toasts.presentToast('clubAdverts.notTaken');
+      void this.toasts.presentToast(error instanceof ReadableError ? error.message : 'clubAdverts.notTaken');
     } finally {
       if (isStillIt()) this.uploading.set(undefined);
     }

@@ -141,6 +141,7 @@ export abstract class NewsfeedSync {
       .subscribe(() => this.quietly(this.refreshNewsFeed()));
     this.followHandles();
     this.subToCommentUpdated();
+    this.subToDeleted();
     combineLatest([this.view, this.book.viewAddressBook, this.user.currentUser]).subscribe(
       ([{ feedPosts }]) => this.makeUserArray(feedPosts),
     );
@@ -359,6 +360,13 @@ export abstract class NewsfeedSync {
       if (!known) return;
       const changed = { ...known, ...newsfeedPost };
       this.quietly(this.mergeNew([changed], { event: 'commentUpdate', older: true }));
+    });
+  }
+
+  private subToDeleted(): void {
+    this.wss.pushes('deleteNewsfeedPost').subscribe(({ newsfeedPost }) => {
+      const isKnown = this.posts.some(({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId);
+      if (isKnown) this.quietly(this.mergeNew([newsfeedPost], { older: true }));
     });
   }
 

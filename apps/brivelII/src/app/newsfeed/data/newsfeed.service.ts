@@ -12,7 +12,6 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
-import { ModalController } from '@ionic/angular/modal-controller';
 import { filter, firstValueFrom, map } from 'rxjs';
 import { postDetail, reportPost } from '../newsfeed.screens';
 import { type Change, changeComment, withAnswer } from './comments';
@@ -48,7 +47,6 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly files = inject(AttachmentPickerService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly modals = inject(ModalController);
   private readonly resolution = inject(ResolutionService);
   private readonly screens = inject(ModalService);
   private readonly sheets = inject(SheetsService);
@@ -154,8 +152,7 @@ export class NewsfeedService extends NewsfeedSync {
       'home.newsfeed.deleteNo',
     );
     if (!isSure) return;
-    const done = await this.loader.withLoader(() => this.deletePost(newsfeedPostId));
-    if (done) await (await this.modals.getTop())?.dismiss();
+    await this.loader.withLoader(() => this.deletePost(newsfeedPostId));
   }
 
   /** What a member may do about a post. */

@@ -14,6 +14,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
@@ -85,6 +86,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
   private readonly book = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly alerts = inject(AlertsService);
+  private readonly toasts = inject(ToastService);
 
   readonly cardData = input.required<NewsfeedPost>();
   readonly userFromMap = input<Author>();
@@ -178,6 +180,9 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     () => this.discussions().length > 0 || this.unsent().some(isPrivate),
   );
 
+  /** What to do about the post. */
+  private isChoosing = false;
+
   protected readonly inputFocused = signal(false);
   protected readonly taggedUserList = signal<Contact[]>([]);
   protected readonly taggingReady = computed(
@@ -270,6 +275,9 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     afterNextRender(() => {
       if (this.commentsFocused()) this.box()?.focus();
     });
+    effect(() => {
+      if (this.post().deleted > 0) void this.leaveDeleted();
+    });
     effect((onCleanup) => {
       const shown = this.items().map(({ nativeElement }) => nativeElement as Element);
       if (shown.length < 2) return;
@@ -292,7 +300,18 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
 
   protected async options(): Promise<void> {
     const { userAccountId } = this.currentUser();
-    await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
+    this.isChoosing = true;
+    try {
+      await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
+    } finally {
+      this.isChoosing = false;
+    }
+  }
+
+  /** Who deletes it knows; others may be reading. */
+  private async leaveDeleted(): Promise<void> {
+    if (!this.isChoosing) void this.toasts.presentToast('home.newsfeed.gone');
+    await this.close();
   }
 
   protected stopReplying(): void {

@@ -1,8 +1,10 @@
 import { HttpTestingController, provideHttpClientTesting } from '@angular/common/http/testing';
 import { TestBed } from '@angular/core/testing';
-import { uploadPart } from '@common/uploads';
+import { faultKey, largestUpload, uploadKind, uploadPart } from '@common/uploads';
 import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, it, vi } from 'vitest';
+import en from '../i18n/en.json';
+import es from '../i18n/es.json';
 import { BackgroundUploader } from './background-uploader.service';
 
 let uploader: BackgroundUploader;
@@ -64,6 +66,15 @@ it.each([
     await vi.advanceTimersByTimeAsync(10_000);
   }
   expect([await failed, count]).toEqual([reason, tries]);
+});
+
+it.each(['image/png', 'video/mp4', 'application/pdf'])('says how large a file of %s may be', (type) => {
+  const name = faultKey('tooLarge', type).replace('upload.', '') as keyof typeof en.upload;
+  const most = `${largestUpload(uploadKind(type)!)} MB`;
+  expect([en.upload[name], es.upload[name]]).toEqual([
+    expect.stringContaining(most),
+    expect.stringContaining(most),
+  ]);
 });
 
 it('sends four files at once, and never one that was given up while it waited', async () => {

@@ -1,7 +1,7 @@
 import { HttpClient, HttpErrorResponse, HttpEventType } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
-import { uploadFault, type UploadFault, uploadPart } from '@common/uploads';
+import { faultKey, uploadFault, type UploadFault, uploadPart } from '@common/uploads';
 import { BehaviorSubject, firstValueFrom, last, type Observable, Subject, takeUntil, tap } from 'rxjs';
 import { LanguageService } from './language.service';
 import { ReadableError } from './readable-error';
@@ -51,7 +51,7 @@ export class BackgroundUploader {
     const cancelled = new Subject<void>();
     const work = async () => {
       const fault = uploadFault(file.type, file.size);
-      if (fault) throw this.error(fault);
+      if (fault) throw this.refusal(fault, file);
       await this.turn(cancelled);
       try {
         await this.sendParts(file, address, poster, progress, cancelled);
@@ -66,6 +66,11 @@ export class BackgroundUploader {
       () => progress.complete(),
     );
     return { progress, done, cancel: () => cancelled.next() };
+  }
+
+  /** Before anything of a file is sent. */
+  refusal(fault: UploadFault, { type }: Blob): UploadError {
+    return new UploadError(fault, this.language.text(faultKey(fault, type)));
   }
 
   error(reason: UploadFailure): UploadError {

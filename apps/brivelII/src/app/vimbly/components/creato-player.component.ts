@@ -42,6 +42,8 @@ export class CreatoPlayerComponent {
   readonly playMode = input<'play' | 'imagePause'>('play');
   /** Seconds. */
   readonly imageTimeoffset = input(0);
+  /** From which second on it plays now. */
+  readonly from = input<{ time: number }>();
   /** For who can't see it. */
   readonly label = input('');
 
@@ -83,6 +85,10 @@ export class CreatoPlayerComponent {
       if (mode === 'play' && !this.isHidden()) return player?.play();
       player?.pause();
       if (mode === 'imagePause') player?.setTime(time);
+    });
+    effect(() => {
+      const from = this.from();
+      if (from && untracked(this.playMode) === 'play') this.player()?.setTime(from.time);
     });
   }
 

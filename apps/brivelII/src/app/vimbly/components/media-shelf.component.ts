@@ -111,7 +111,7 @@ export class MediaShelfComponent {
   protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
     const file = files?.[0];
     if (field) field.value = '';
-    if (!file) return;
+    if (!file || !this.editing.mayAdd(file)) return;
     const result = await this.modals.open(mediaTools, { file }, overAll);
     if (result && 'clubMedia' in result) this.chosen.emit(result.clubMedia);
     else if (result && 'clubMediaId' in result && this.forGraphic()) this.chosen.emit(result);

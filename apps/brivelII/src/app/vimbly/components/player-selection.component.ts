@@ -124,7 +124,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {
-    const settings = await this.tools.alignMedia(item, this.settings(), this.data().base);
+    const settings = await this.tools.alignMedia(item, this.settings(), this.post(), this.data().base);
     if (!settings) return;
     this.hasChanges = true;
     this.modify({ mediaSettings: settings });

@@ -72,6 +72,8 @@ export class VimblyCaptionsComponent extends VimblySectionScreen<'Captions'> {
     const captions = this.captions().map((caption, at) =>
       at === index ? { ...caption, ...change } : caption,
     );
-    if (JSON.stringify(captions) !== JSON.stringify(this.data().captions)) this.update({ captions });
+    if (JSON.stringify(captions) === JSON.stringify(this.data().captions)) return;
+    this.update({ captions });
+    this.show(`Caption${index}`);
   }
 }

@@ -3,7 +3,9 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isPlayed } from '@common/scores';
 import { TranslatePipe } from '@ngx-translate/core';
+import { entriesOf, listFrom, ROOM } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { VimblySectionScreen } from '../data/sections';
@@ -120,9 +122,23 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   }
 
   protected setDates(change: { startDate?: string; endDate?: string }): void {
-    const { startDate = '', endDate = '' } = { ...this.data(), ...change };
+    const { startDate = '', endDate: end = '' } = { ...this.data(), ...change };
+    const endDate = end < startDate ? startDate : end;
     if (startDate === this.data().startDate && endDate === this.data().endDate) return;
     this.update({ startDate, endDate, ...this.calcSubHeading({ startDate, endDate }) });
+    if (startDate) void this.follow(startDate, endDate);
+  }
+
+  /** A picture doesn't show the matches of other days than it says. */
+  private async follow(startDate: string, endDate: string): Promise<void> {
+    const found = await this.fixtures.between(startDate, endDate);
+    const { startDate: from, endDate: to, eventsList = [] } = this.data();
+    // The latest dates win.
+    if (!found || from !== startDate || to !== endDate) return;
+    const fixtures = this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures;
+    const { rows } = listFrom(eventsList, fixtures);
+    const room = this.post().format === 'Post' ? ROOM.Post : ROOM.other;
+    this.update({ eventsList: entriesOf(rows.slice(0, room)) });
   }
 
   /** Follows the dates until somebody writes their own. */

@@ -76,6 +76,8 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 
   protected rows(item: ClubMedia | undefined, isSingle: boolean) {
     const { type } = this.post();
+    // One of the drill library is no item of the club's.
+    const isFilm = isVideo(item) || (isSingle && !item && !!this.data().filePathMp4);
     const isReel = type === 'polaroidReel';
     const isFree = !isReel && type !== 'drillReel';
     const rows = {
@@ -83,9 +85,9 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
       positionX: isFree,
       positionY: isFree,
       brightness: type !== 'drillReel',
-      videoStart: type === 'drillReel' || isVideo(item),
+      videoStart: type === 'drillReel' || isFilm,
       duration: !isSingle && isReel,
-      volume: isVideo(item),
+      volume: isFilm,
     };
     return (Object.keys(rows) as (keyof typeof rows)[]).filter((row) => rows[row]);
   }
@@ -151,6 +153,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   protected changeItem(index: number, change: Partial<VimblyMediaListItem>): void {
     const mediaList = this.list().map((item, at) => (at === index ? { ...item, ...change } : item));
     this.change({ mediaList });
+    this.show(`Photo${index}`);
   }
 
   private medium(index?: number): ClubMedia | undefined {

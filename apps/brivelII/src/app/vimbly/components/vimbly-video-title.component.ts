@@ -62,6 +62,8 @@ import { SectionFrameComponent } from './section-frame.component';
 })
 export class VimblyVideoTitleComponent extends VimblySectionScreen<'VideoTitle'> {
   protected write(field: keyof VimblyVideoTitleData, value: string | number | null | undefined): void {
-    if (this.data()[field] !== value) this.update({ [field]: value ?? '' });
+    if (this.data()[field] === value) return;
+    this.update({ [field]: value ?? '' });
+    this.show('title');
   }
 }

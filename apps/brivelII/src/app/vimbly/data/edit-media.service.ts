@@ -10,6 +10,7 @@ import { ModalService } from '@app/shared/modal.service';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
 import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
+import { mediaFault } from './media-item';
 
 /** What came of editing an item: one to make a graphic of, or the id of one that was deleted. */
 export interface EditedMedia {
@@ -38,6 +39,13 @@ export class EditMediaService {
     if (choice === 'create') return { clubMedia: item };
     if (choice === 'delete') return (await this.remove([item])) ? { without: item.clubMediaId } : undefined;
     return choice === 'editImage' ? this.editClubMedia(item) : undefined;
+  }
+
+  /** False for a file that the library doesn't take, which the person is told before any upload. */
+  mayAdd(file: File): boolean {
+    const fault = mediaFault(file);
+    if (fault) void this.alerts.tell('mediaLibrary.notAdded', `${file.name}: ${this.language.text(fault)}`);
+    return !fault;
   }
 
   /** Opens the tools for an item. One that was just filmed loses its background at once. */

@@ -13,6 +13,8 @@ it('keeps the order, the words between and what was left out when other days are
   expect(others).toEqual([match(2)]);
   // A match that isn't loaded leaves no empty row.
   expect(ids(listFrom(chosen, [match(1)]).rows)).toEqual(['Men', 1]);
+  // Of quite other days nothing was left out yet.
+  expect(ids(listFrom(chosen, [match(8), match(9)]).rows)).toEqual(['Men', 8, 9]);
 });
 
 it('says where the picture ends, without counting what is hidden', () => {

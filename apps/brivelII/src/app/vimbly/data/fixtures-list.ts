@@ -13,20 +13,29 @@ export const fixtureRow = (fixture: VimblyFixture): ListRow => ({ type: 'fixture
 /** So many rows have room in a picture. */
 export const ROOM = { Post: 12, other: 16 };
 
-/** The list as the person left it, with the matches as they are now, and those that they left out. */
+/**
+ * The list as the person left it, with the matches as they are now, and those that they left out. Of days from which
+ * nothing was chosen yet it has all.
+ */
 export function listFrom(
   chosen: readonly VimblyEventEntry[],
   loaded: readonly VimblyFixture[],
 ): { rows: ListRow[]; others: VimblyFixture[] } {
-  if (!chosen.length) return { rows: loaded.map(fixtureRow), others: [] };
+  const chosenIds = new Set(chosen.map(({ eventFixturedId }) => eventFixturedId));
+  if (!loaded.some(({ eventFixtureId }) => chosenIds.has(eventFixtureId))) {
+    const words = chosen.filter(({ type }) => type === 'subtitle');
+    return {
+      rows: [...words.map(({ subtitle }) => subtitleRow(subtitle)), ...loaded.map(fixtureRow)],
+      others: [],
+    };
+  }
   const byId = new Map(loaded.map((fixture) => [fixture.eventFixtureId, fixture]));
   const rows = chosen.flatMap(({ type, subtitle, eventFixturedId = -1 }) => {
     if (type === 'subtitle') return subtitleRow(subtitle);
     const fixture = byId.get(eventFixturedId);
     return fixture ? fixtureRow(fixture) : [];
   });
-  const ids = new Set(chosen.map(({ eventFixturedId }) => eventFixturedId));
-  return { rows, others: loaded.filter(({ eventFixtureId }) => !ids.has(eventFixtureId)) };
+  return { rows, others: loaded.filter(({ eventFixtureId }) => !chosenIds.has(eventFixtureId)) };
 }
 
 export function entriesOf(rows: readonly ListRow[]): VimblyEventEntry[] {

@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { uploadFault } from '@common/uploads';
+import { faultKey, uploadFault } from '@common/uploads';
 import type { ClubMedia, MediaKind } from '@common/wire/media';
 
 /** What the tools for an item close with: it, for a graphic or the post being made, or the id of one that is gone. */
@@ -20,7 +20,7 @@ export function mediaFault({ type, size }: Blob): string | undefined {
   const fault = uploadFault(type, size);
   const isMedia = /^(image|video)\//.test(type);
   if (fault === 'type' || !isMedia) return 'mediaLibrary.wrongType';
-  return fault && `upload.${fault}`;
+  return fault && faultKey(fault, type);
 }
 
 /** What to say of a file that didn't get away. */

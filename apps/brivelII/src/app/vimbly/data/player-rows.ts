@@ -19,8 +19,8 @@ export interface RowStyle {
   format: VimblyFormat;
   /** What marks a captain. */
   captain: string;
-  /** The address of a person's picture. */
-  photo: (person: VimblyTeamsheetPerson) => string | undefined;
+  /** A person's picture or film, and how it stands in its frame. */
+  photo: (person: VimblyTeamsheetPerson) => Record<string, unknown> | undefined;
 }
 
 const HIDDEN = '!hidden';
@@ -84,6 +84,7 @@ export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowS
         ...{ x_anchor: '0%', y_anchor: '0%', font_family: 'Saira Extra Condensed', font_weight: '600' },
         ...{ font_size: isPost ? '3.7036 vmin' : '5 vmin', line_height: '100%', text_transform: 'uppercase' },
       },
+      ...(person.tagLine ? [text(`PlayerNote${index}`, 4, person.tagLine)] : []),
       ...picture(index, style.photo(person)),
     ],
   }));
@@ -144,8 +145,8 @@ export function text(name: string, track: number, words: string): RenderElement 
   return { id: crypto.randomUUID(), name, type: 'text', track, time: '0 s', fill_color: white, text: words };
 }
 
-function picture(index: number, source?: string): RenderElement[] {
-  if (!source) return [];
+function picture(index: number, medium?: Record<string, unknown>): RenderElement[] {
+  if (!medium) return [];
   const name = `PlayerPhoto${index}`;
-  return [{ id: crypto.randomUUID(), name, type: 'image', track: 3, time: '0 s', source }];
+  return [{ id: crypto.randomUUID(), name, type: 'image', track: 3, time: '0 s', ...medium }];
 }

@@ -1,11 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService } from '@app/shared/modal.service';
+import { playerFrame } from '@common/posts/templates';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyMediaBase, VimblyMediaSettings, VimblyPost } from '@common/wire/vimbly';
 import { changeMediaMenu, clubMediaPicker, editMask, mediaTools } from '../vimbly.screens';
 import { EditMediaService } from './edit-media.service';
+import { templateOf } from './rendering.service';
+import { getTagArray, type PickedTag } from './resource-tags';
 import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 
 const look = { cssClass: 'mediaModal', backdropDismiss: false };
@@ -23,8 +26,12 @@ export class PostMediaService {
     return this.modals.open(changeMediaMenu, { showEdit: false }, { at: event });
   }
 
-  pickMedia(): Promise<ClubMedia | undefined> {
-    return this.player.whileHidden(() => this.modals.open(clubMediaPicker, { editMode: false }, look));
+  /** Begins with what shows a member, if one is given. */
+  pickMedia(shown?: Pick<PickedTag, 'userAccountId' | 'firstName' | 'lastName'>) {
+    const resourceTags = shown?.userAccountId ? getTagArray([shown]) : undefined;
+    return this.player.whileHidden(() =>
+      this.modals.open(clubMediaPicker, { editMode: false, resourceTags }, look),
+    );
   }
 
   /** Brings a file into the library, or changes an item of it. */
@@ -33,7 +40,7 @@ export class PostMediaService {
     media?: ClubMedia;
     removeBg?: boolean;
   }): Promise<ClubMedia | undefined> {
-    if (!what.file && !what.media) return undefined;
+    if (what.file ? !this.editing.mayAdd(what.file) : !what.media) return undefined;
     const inputs = { ...what, fromMediaPanel: true };
     const result = await this.player.whileHidden(() => this.modals.open(mediaTools, inputs, look));
     return result && 'clubMediaId' in result ? result : undefined;
@@ -52,10 +59,12 @@ export class PostMediaService {
     return this.player.whileHidden(() => this.modals.open(editMask, inputs, dark));
   }
 
+  /** In the frame that the post has for a player, unless its section knows another one. */
   alignMedia(
     item: ClubMedia,
     settings: VimblyMediaSettings,
-    base?: VimblyMediaBase,
+    post?: VimblyPost,
+    base: VimblyMediaBase | undefined = post && playerFrame(templateOf(post)),
   ): Promise<VimblyMediaSettings | undefined> {
     return this.player.whileHidden(() => this.editing.alignMedia(item, settings, base));
   }

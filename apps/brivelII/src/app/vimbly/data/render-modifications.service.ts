@@ -154,11 +154,14 @@ export class RenderModificationsService {
     };
   }
 
-  private portrait({ clubMedia, contact, userAccountId = 0 }: VimblyTeamsheetPerson, forPreview: boolean) {
-    if (clubMedia) return this.source(clubMedia, forPreview);
+  private portrait(
+    { clubMedia, mediaSettings, contact, userAccountId = 0 }: VimblyTeamsheetPerson,
+    forPreview: boolean,
+  ): Changes | undefined {
+    if (clubMedia) return this.medium('', clubMedia, mediaSettings, forPreview);
     const known = contact ?? (userAccountId ? this.book.getContactSync(userAccountId, true) : undefined);
     const { hasProfileImage, portraitSource } = known ?? {};
-    return hasProfileImage && portraitSource ? this.absolute(portraitSource) : undefined;
+    return hasProfileImage && portraitSource ? { source: this.absolute(portraitSource) } : undefined;
   }
 
   private profile(post: VimblyPost, forPreview: boolean): Changes {
@@ -217,7 +220,8 @@ export class RenderModificationsService {
     if (data.multipleMaxLength) return this.mediaList(data, forPreview);
     const { mediaPlacement, clubMedia, mediaSettings, showAsPolaroid, filePathMp4 } = data;
     if (filePathMp4 && !clubMedia) {
-      return { 'Media.visible': 'true', 'Media.source': this.absolute(filePathMp4), 'Media.type': 'video' };
+      const source = this.absolute(filePathMp4);
+      return { 'Media.visible': 'true', 'Media.source': source, ...placed('Media', true, mediaSettings) };
     }
     const visible = (media: boolean, background: boolean) => ({
       'Media.visible': String(media),
@@ -253,12 +257,14 @@ export class RenderModificationsService {
 
   /** Several, each for its time. */
   private mediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Changes {
-    const shown = mediaList.filter(({ clubMedia }) => clubMedia);
-    const rows = shown.map(({ clubMedia, mediaSettings, caption }, index) => ({
-      ...composition(`Photo${index}`, index + 1, [text(`PhotoCaption${index}`, 2, caption)]),
-      duration: mediaSettings.duration ?? 4,
-      ...this.medium('', clubMedia as ClubMedia, mediaSettings, forPreview),
-    }));
+    const rows = mediaList.flatMap(({ clubMedia, mediaSettings, caption }, index) => {
+      if (!clubMedia) return [];
+      const photo = {
+        ...composition(`Photo${index}`, index + 1, [text(`PhotoCaption${index}`, 2, caption)]),
+        duration: mediaSettings.duration ?? 4,
+      };
+      return [{ ...photo, ...this.medium('', clubMedia, mediaSettings, forPreview) }];
+    });
     return { 'Photos.elements': rows };
   }
 
@@ -269,20 +275,12 @@ export class RenderModificationsService {
     settings: Partial<VimblyMediaSettings> = {},
     forPreview: boolean,
   ): Changes {
-    const key = (property: string) => (layer ? `${layer}.${property}` : property);
     const isVideo = item.mimeType.includes('video');
-    const { positionX, positionY, mediaScale, brightness, volume, videoStart, maskFilename } = settings;
+    const { maskFilename } = settings;
     return {
-      [key('source')]: this.source(item, forPreview && (isVideo || layer !== 'BackgroundImage')),
-      ...(brightness && { [key('color_filter')]: 'brighten', [key('color_filter_value')]: `${brightness}%` }),
-      ...(mediaScale && { [key('x_scale')]: `${mediaScale}%`, [key('y_scale')]: `${mediaScale}%` }),
-      ...(positionX && { [key('x')]: `${positionX}%` }),
-      ...(positionY && { [key('y')]: `${positionY}%` }),
-      ...(isVideo && layer !== 'BackgroundImage' && { [key('type')]: 'video' }),
-      ...(volume !== undefined &&
-        (isVideo || layer === 'BackgroundImage') && { [key('volume')]: `${volume}%` }),
-      ...(isVideo && videoStart && { [key('trim_start')]: `${videoStart} s` }),
-      ...(maskFilename && { [key('mask_source')]: this.absolute(maskFilename) }),
+      [keyOf(layer, 'source')]: this.source(item, forPreview && (isVideo || layer !== 'BackgroundImage')),
+      ...placed(layer, isVideo, settings),
+      ...(maskFilename && { [keyOf(layer, 'mask_source')]: this.absolute(maskFilename) }),
     };
   }
 
@@ -296,6 +294,29 @@ export class RenderModificationsService {
 }
 
 export const isGoal = ({ event }: MatchStatistic) => ['goal', 'penalty'].includes(event?.keyName ?? '');
+/** Without a layer for an element of a list, which has its properties itself. */
+const keyOf = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);
+
+/** Where a medium stands in its layer, and how a film plays there. */
+function placed(layer: string, isVideo: boolean, settings: Partial<VimblyMediaSettings> = {}): Changes {
+  const key = (property: string) => keyOf(layer, property);
+  const { positionX, positionY, mediaScale, brightness, volume, videoStart } = settings;
+  const isBehind = layer === 'BackgroundImage';
+  return {
+    ...(brightness && { [key('color_filter')]: 'brighten', [key('color_filter_value')]: `${brightness}%` }),
+    // Zero is a place like all others: without it the template's own would hold.
+    ...(mediaScale !== undefined && {
+      [key('x_scale')]: `${mediaScale}%`,
+      [key('y_scale')]: `${mediaScale}%`,
+    }),
+    ...(positionX !== undefined && { [key('x')]: `${positionX}%` }),
+    ...(positionY !== undefined && { [key('y')]: `${positionY}%` }),
+    ...(isVideo && !isBehind && { [key('type')]: 'video' }),
+    ...(volume !== undefined && (isVideo || isBehind) && { [key('volume')]: `${volume}%` }),
+    ...(isVideo && videoStart && { [key('trim_start')]: `${videoStart} s` }),
+  };
+}
+
 const round = (value: number) => Math.round(value * 100) / 100;
 
 function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Changes {
@@ -313,16 +334,15 @@ function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Changes 
 /** One after another. */
 function captionRows(captions: readonly { caption: string; duration: number; height: number }[]) {
   let time = 0;
-  return captions
-    .filter(({ caption }) => caption.trim())
-    .map(({ caption, duration, height }, index) => {
-      const row = {
-        ...text(`Caption${index}`, index + 1, caption),
-        time: `${time} s`,
-        duration,
-        rows: height,
-      };
-      time += duration;
-      return row;
-    });
+  return captions.flatMap(({ caption, duration, height }, index) => {
+    if (!caption.trim()) return [];
+    const row = {
+      ...text(`Caption${index}`, index + 1, caption),
+      time: `${time} s`,
+      duration,
+      rows: height,
+    };
+    time += duration;
+    return [row];
+  });
 }

@@ -44,6 +44,8 @@ export function withSection<Type extends VimblySectionType>(
 export class PostUpdater extends BehaviorSubject<VimblyPost> {
   private readonly latest = signal(this.value);
   readonly post: Signal<VimblyPost> = this.latest.asReadonly();
+  /** What the person works at in a film that tells one thing after another, such as "Photo2". */
+  readonly looksAt = signal<{ element: string } | undefined>(undefined);
 
   override next(post: VimblyPost): void {
     this.latest.set(post);
@@ -76,6 +78,11 @@ export abstract class VimblySectionScreen<Type extends VimblySectionType> {
   );
   protected readonly data = computed(() => this.section().data as VimblySectionData<Type>);
   protected readonly sectionsLength = computed(() => this.post().sections.length);
+
+  /** Takes the preview of a film to an element. */
+  protected show(element: string): void {
+    this.postUpdater().looksAt.set({ element });
+  }
 
   /** Also of the post itself, such as its `playMode`. */
   protected update(change: Partial<VimblySectionData<Type>>, post: Partial<VimblyPost> = {}): void {

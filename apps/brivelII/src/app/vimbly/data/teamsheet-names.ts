@@ -15,7 +15,6 @@ export function withName(person: VimblyTeamsheetPerson, text: string): VimblyTea
 
 /** Somebody on a design, or in the squad of the club's website. */
 export type DesignPerson = Partial<VimblyTeamsheetPerson> & {
-  tagLine?: string;
   useProfileImage?: boolean;
   canMessage?: boolean;
 };

@@ -120,7 +120,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     return [...new Set([own, 'us', 'au', 'gb'].filter(Boolean))];
   });
   protected readonly useProfileImage = linkedSignal(() => !!this.person()?.useProfileImage);
-  /** Changes of these stay when the form is closed: the file is there by then. */
+  private hasNewMedia = false;
   protected readonly media = linkedSignal(() => this.person()?.clubMedia);
   protected readonly settings = linkedSignal(() => this.person()?.mediaSettings);
 
@@ -200,7 +200,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
 
   /** From the library it stands in the middle again. */
   protected async pickMedia(): Promise<void> {
-    const item = await this.tools.pickMedia();
+    const { userAccountId, firstName, lastName } = this.person() ?? {};
+    const item = await this.tools.pickMedia({ userAccountId, firstName, lastName });
     if (item) this.keepMedia(item, mediaSettings({ duration: 0 }));
   }
 
@@ -217,7 +218,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {
-    const settings = await this.tools.alignMedia(item, this.ownSettings(), this.sectionData()?.mediaBase);
+    const [own, { mediaBase } = {}] = [this.ownSettings(), this.sectionData()];
+    const settings = await this.tools.alignMedia(item, own, this.socialPost(), mediaBase);
     if (settings) this.keepMedia(item, settings);
   }
 
@@ -242,8 +244,13 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   ): void {
     this.media.set(clubMedia);
     this.settings.set(settings);
-    const person = this.person();
-    if (person) Object.assign(person, { clubMedia, mediaSettings: settings });
+    this.hasNewMedia = true;
+  }
+
+  /** The file is there by then, so it stays also when the rest of the form is given up. */
+  protected override leftWith(): PlayerResult | undefined {
+    const updated = { ...this.person(), clubMedia: this.media(), mediaSettings: this.settings() };
+    return this.hasNewMedia ? { updated } : undefined;
   }
 
   private written(): VimblyTeamsheetPerson & DesignPerson {

@@ -8,6 +8,7 @@ import {
   input,
   signal,
   type Type,
+  untracked,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -26,6 +27,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
 import { sentPost } from '@common/posts/merge-posts';
+import { timeOf } from '@common/posts/templates';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblySection, VimblySectionType } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -94,6 +96,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return this.renderModifications.build(this.post(), this.currentClub(), true);
   });
   protected readonly template = computed(() => templateOf(this.post()));
+  /** Who changes a later part of a film sees that part. */
+  protected readonly from = computed(() => {
+    const looksAt = this.socialPostUpdater().looksAt();
+    const time = looksAt && untracked(() => timeOf(this.template(), this.modifications(), looksAt.element));
+    return time === undefined ? undefined : { time };
+  });
   /** What was made of it no longer shows it. */
   protected readonly isChanged = computed(() => {
     const { status, generatedClubMediaId } = this.post();

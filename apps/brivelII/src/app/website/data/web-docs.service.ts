@@ -5,6 +5,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { largestUpload } from '@common/uploads';
 import type { SiteDocument } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
 
@@ -43,6 +44,10 @@ export class WebDocsService {
     name: string,
     folder = this.clubs.getCurrentClub().dravoVoucherId,
   ): Promise<SiteDocument | false> {
+    if (file.size > largestUpload('document') * 1_000_000) {
+      void this.toasts.presentToast('upload.tooLargeDocument', file.name);
+      return false;
+    }
     const parts = new FormData();
     parts.append('customFileName', name);
     parts.append('directoryFromId', String(folder));

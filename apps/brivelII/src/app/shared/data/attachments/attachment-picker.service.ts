@@ -13,7 +13,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { uploadFault, uploadKind } from '@common/uploads';
+import { faultKey, uploadFault, uploadKind } from '@common/uploads';
 import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import { BehaviorSubject, distinctUntilChanged, firstValueFrom, map, type Observable, Subject } from 'rxjs';
@@ -303,7 +303,7 @@ export class AttachmentPickerService {
 
   private async tellRefused(files: File[]): Promise<void> {
     const lines = files.map(({ name, type, size }) => {
-      const reason = this.language.text(`upload.${uploadFault(type, size)}`);
+      const reason = this.language.text(faultKey(uploadFault(type, size) ?? 'type', type));
       return markup`<p><strong>${name}</strong> ${reason}</p>`;
     });
     const message = lines.reduce((all, line) => markup`${all}${line}`);

@@ -11,6 +11,9 @@ export interface Sheet {
 /** What a chooser of files offers for them. */
 export const spreadsheetTypes = '.xlsx,.csv';
 
+/** A larger one would hold the page for minutes. */
+const LARGEST = 50_000_000;
+
 /** Tables that people made with other programs. */
 @Injectable({ providedIn: 'root' })
 export class SpreadsheetsService {
@@ -23,6 +26,7 @@ export class SpreadsheetsService {
   async read(file: File): Promise<Sheet[] | undefined> {
     const kind = /\.(xlsx|csv)$/i.exec(file.name.trim())?.[1]?.toLowerCase();
     if (!kind) return this.refuse('shared.unrecognisedFile');
+    if (file.size > LARGEST) return this.refuse('upload.tooLarge');
     try {
       const sheets = kind === 'csv' ? [await readCsv(file)] : await readWorkbook(file);
       const filled = sheets.filter(({ rows }) => rows.some((row) => row.some(Boolean)));

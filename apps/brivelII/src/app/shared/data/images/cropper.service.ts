@@ -2,7 +2,7 @@ import { ElementRef, inject, Injectable } from '@angular/core';
 import { CameraService } from '@app/platform/data/camera.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { uploadFault, uploadKind } from '@common/uploads';
+import { faultKey, uploadFault, uploadKind } from '@common/uploads';
 import { ModalService } from '../../modal.service';
 import { imageCrop } from '../../shared.screens';
 import type { CropResult, Orientation, Whose } from './crop-delivery.service';
@@ -48,7 +48,8 @@ export class CropperService {
     if (!file) return undefined;
     const fault = uploadKind(file.type) === 'image' ? uploadFault(file.type, file.size) : 'type';
     if (fault) {
-      void this.toast.presentToastWithOptions(fault === 'type' ? 'crop.unreadable' : `upload.${fault}`);
+      const why = fault === 'type' ? 'crop.unreadable' : faultKey(fault, file.type);
+      void this.toast.presentToastWithOptions(why);
       return undefined;
     }
     const myImage = URL.createObjectURL(file);

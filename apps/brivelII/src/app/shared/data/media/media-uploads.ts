@@ -1,5 +1,6 @@
 import { ElementRef, inject } from '@angular/core';
 import { proxyAddress } from '@app/platform/data/addresses';
+import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import type { Folder } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -7,6 +8,7 @@ import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
+import { uploadFault } from '@common/uploads';
 import type { ClubMedia } from '@common/wire/media';
 import { filter, first, firstValueFrom, map, merge, type Observable, Subject } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
@@ -34,6 +36,7 @@ export abstract class MediaUploads {
   private readonly language = inject(LanguageService);
   private readonly uploader = inject(ClubMediaUploaderService);
   private readonly videos = inject(VideoService);
+  private readonly background = inject(BackgroundUploader);
 
   /** What no library has yet. */
   readonly pendingUploads: Observable<readonly ClubMediaUpload[]> =
@@ -90,6 +93,7 @@ export abstract class MediaUploads {
   ): Promise<ClubMediaUpload | undefined> {
     const file = fileOf(picked);
     if (!file?.type.includes('image')) return nothing('File of image needed');
+    this.insistOnSize(file);
     return this.uploadImageFile(file, await this.widthOf(file), undefined, batchUuid, tags);
   }
 
@@ -100,8 +104,9 @@ export abstract class MediaUploads {
     batchUuid?: string,
   ): Promise<ClubMediaUpload | undefined> {
     const element = video instanceof ElementRef ? video.nativeElement : video;
-    if (!this.platform.isNative) return this.uploadVideoSelectedWeb(picked, element, batchUuid);
     const file = fileOf(picked);
+    if (file) this.insistOnSize(file);
+    if (!this.platform.isNative) return this.uploadVideoSelectedWeb(picked, element, batchUuid);
     if (!file?.type.includes('video')) return nothing('File of video needed');
     const { extension, base } = partsOf(file);
     // A phone takes its time to look into a long video.
@@ -137,6 +142,12 @@ export abstract class MediaUploads {
     const upload = await this.uploadImageFile(file, width, undefined, batchUuid);
     if (upload) void this.showStored(upload, element);
     return upload;
+  }
+
+  /** A phone would look into a large file for minutes, only to have it refused. */
+  private insistOnSize(file: File): void {
+    const fault = uploadFault(file.type, file.size);
+    if (fault && fault !== 'type') throw this.background.refusal(fault, file);
   }
 
   async uploadImageFile(
