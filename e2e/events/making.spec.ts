@@ -35,6 +35,17 @@ async function save(page: Page) {
   await expect(form(page)).toBeHidden();
 }
 
+test('a reload asks before a half-filled form is lost', async ({ page }) => {
+  await page.goto('/app/events');
+  await fillTraining(page, 'Throw-ins');
+  const asked = page.waitForEvent('dialog');
+  await page.evaluate(() => setTimeout(() => location.reload()));
+  const question = await asked;
+  expect(question.type()).toBe('beforeunload');
+  await question.dismiss();
+  await expect(form(page).getByLabel('Title')).toHaveValue('Throw-ins');
+});
+
 test('a coach makes a training on three dates, and the team sees it', async ({ page, colleague, server }) => {
   await colleague.goto('/app/events');
   await page.goto('/app/events');

@@ -8,6 +8,10 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
 
   protected abstract readonly hasChanges: () => boolean;
 
+  protected override hasUnsaved(): boolean {
+    return this.hasChanges();
+  }
+
   protected override async mayLeave(): Promise<boolean> {
     return (
       !this.hasChanges() ||

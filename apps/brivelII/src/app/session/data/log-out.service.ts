@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { reloadAtOnce } from '@app/platform/data/reload';
 import { NavController } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 import { signedOutPage } from './signed-out-page';
@@ -24,7 +25,7 @@ export class LogOutService {
     // There is nothing of the member on the device, and the rest is the administrator's own.
     if (this.account.loggedInUsingAssume) {
       window.close();
-      return location.reload();
+      return reloadAtOnce();
     }
     // With a connection all is on its way.
     const hasNetwork = await firstValueFrom(this.socket.networkConnected);
@@ -35,7 +36,7 @@ export class LogOutService {
     if (!isSure) return;
     await this.leave(true);
     // A fresh start leaves nothing of the person in memory.
-    setTimeout(() => location.reload(), 1000);
+    setTimeout(reloadAtOnce, 1000);
   }
 
   async leave(toast: boolean): Promise<void> {

@@ -7,6 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { reloadAtOnce } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import type { Branding } from '@common/wire/club';
@@ -184,7 +185,7 @@ export class UserAccountService {
     });
     // The databases of this window are gone, or another person's.
     this.stored.changedElsewhere.subscribe(() => {
-      if (this.keepsLogin && this.authenticated.value) location.reload();
+      if (this.keepsLogin && this.authenticated.value) reloadAtOnce();
     });
     void this.signInFromDevice();
   }

@@ -1,9 +1,12 @@
 import { DestroyRef, ElementRef, inject } from '@angular/core';
+import { guardPage } from '@app/platform/data/reload';
 
 /** How a screen in a modal is left. */
 interface Screen {
   /** Its own question, such as that of a form. */
   mayLeave?: () => boolean | Promise<boolean>;
+  /** Whether there is more to lose than typed text. */
+  hasUnsaved: () => boolean;
   /** What was done there, though the person left without closing it by a button of its own. */
   leftWith: () => unknown;
   /** Asks whether text may be lost. */
@@ -22,8 +25,12 @@ const waysOut = new WeakMap<HTMLIonModalElement, WayOut[]>();
 
 const waysOf = (overlay: HTMLIonModalElement) => waysOut.get(overlay) ?? [];
 
+let isGuarded = false;
+
 /** For a screen while it is made. */
 export function addWayOut(overlay: HTMLIonModalElement, screen: Screen): void {
+  if (!isGuarded) guardPage(hasUnsaved);
+  isGuarded = true;
   // Who closes it by a button of its own, or by code, has been asked already.
   const asks = () => {
     overlay.canDismiss = async (_result, role) => !turnsBack(role) || mayLeave(waysOf(overlay));
@@ -38,6 +45,11 @@ export function addWayOut(overlay: HTMLIonModalElement, screen: Screen): void {
   );
   if (screen.mayLeave) asks();
 }
+
+const hasUnsaved = () =>
+  [...document.querySelectorAll<HTMLIonModalElement>('ion-modal.show-modal')].some((overlay) =>
+    waysOf(overlay).some((way) => way.hasText() || way.hasUnsaved()),
+  );
 
 export const leftWith = (overlay: HTMLIonModalElement) =>
   waysOf(overlay)
