@@ -92,6 +92,15 @@ test.describe('a coach', () => {
     await expect(detail(page).getByRole('heading', { name: 'Noor Haddad' })).toBeVisible();
     await expect(detail(page).getByText('noor@club.example')).toBeVisible();
   });
+
+  test('hears that an allergy couldn’t be read, who opens a member by a link', async ({ page, server }) => {
+    const { userAccountId } = server.world.personNamed('Sami Haddad');
+    server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
+    await page.goto(`/app/contacts/open/${userAccountId}`);
+    const medical = page.locator('section', { has: page.getByRole('heading', { name: 'Medical' }) });
+    await medical.getByRole('button', { name: 'Try again' }).click();
+    await expect(medical.getByText('Nut allergy.')).toBeVisible();
+  });
 });
 
 test.describe('an administrator', () => {

@@ -34,6 +34,17 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
   expect(new Set(given.map(({ value }) => value.userAccountId))).toEqual(new Set([userAccountId]));
 });
 
+test('questions that couldn’t be loaded are asked for again, and not taken for none', async ({
+  page,
+  server,
+}) => {
+  server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
+  await page.goto('/registrationForm/membership');
+  await expect(page.getByRole('heading', { name: 'Club Questionnaire Unavailable' })).toBeVisible();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
+});
+
 test('what is found out late never moves the events, and has its place above them the next time', async ({
   page,
 }) => {

@@ -75,7 +75,7 @@ export interface RegistrationDesk {
   /** Forms that the person or a dependant still has to fill in. */
   regFormRequired: Observable<unknown[] | undefined>;
   /** Whether a member, or a child of theirs, has to answer something. */
-  checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean>;
+  checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean | undefined>;
   openRegistrationForm(): Promise<void>;
 }
 

@@ -85,7 +85,7 @@ export class EventFeesService {
     const found = productIds?.length
       ? await this.loadProducts(productIds)
       : await this.loadSeason(includeDeleted, !!productIds);
-    if (!found?.length) return false;
+    if (!found || !found.length) return false;
     this.products.set(found);
     return found;
   }
@@ -118,7 +118,7 @@ export class EventFeesService {
       ]),
     );
     // What could not be read is not missing, and the person was told.
-    if (!current) return undefined;
+    if (!own || !current) return undefined;
     const products = once([...own, ...current]).filter(({ stripeProductTypeId }) =>
       kinds.includes(stripeProductTypeId),
     );
@@ -135,7 +135,7 @@ export class EventFeesService {
     const made = stripeProductIds.filter(
       (id) => !products.some(({ stripeProductId }) => stripeProductId === id),
     );
-    if (made.length) products.push(...(await this.cps.getStripeProduct(made)));
+    if (made.length) products.push(...((await this.cps.getStripeProduct(made)) || []));
     this.products.update((known = []) => once([...known, ...products]));
     if (!isMatch) await this.warnOfDeferral(products, stripeProductIds);
     return { stripeProductIds };
@@ -302,6 +302,7 @@ export class EventFeesService {
     const products = fees?.products ?? (await this.cps.getCurrentClubSeasonProducts());
     if (!event || !season || !products) return;
     const possibleProducts = await this.possible(event, products, productId);
+    if (possibleProducts === false) return;
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
     if (!possibleProducts.length && event.stripeProductIds?.length) {
       const text = 'events.assignMatchFees';
@@ -405,12 +406,14 @@ export class EventFeesService {
 
   /**
    * What the event sells, first what most people pay; for a match that sells nothing yet the fee that the manager
-   * chooses. Undefined when the manager turned back.
+   * chooses. Undefined when the manager turned back, and false when it couldn't be loaded.
    */
   private async possible(event: EventFixture, products: Product[], productId: number | undefined) {
     const ids = productId ? [productId] : (event.stripeProductIds ?? []);
     const isMatch = event.eventType === 'Fixture';
     const linked = ids.length ? await this.cps.getStripeProduct(ids) : [];
+    // Another price must not stand in for one that only couldn't be read.
+    if (!linked) return false;
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
     if (linked.length || !isMatch) return linked.slice(0, 1);
     const fees = productsFor(products, ProductType.MatchFee, event);
@@ -430,7 +433,7 @@ export class EventFeesService {
     return usual ? [usual, ...products.filter((product) => product !== usual)] : undefined;
   }
 
-  private async loadProducts(ids: number[]): Promise<Product[]> {
+  private async loadProducts(ids: number[]): Promise<Product[] | false> {
     const [products] = await Promise.all([this.cps.getStripeProduct(ids), this.loadSeasons()]);
     return products;
   }

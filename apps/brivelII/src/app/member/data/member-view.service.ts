@@ -80,19 +80,21 @@ export class MemberViewService {
     const user = this.me();
     return { user, members: contact && user ? [contact, ...this.dependants()] : [] };
   });
-  /** Looks after a team of the member, or of a child of theirs. */
-  readonly isManager = toSignal(
+  private readonly manages = toSignal(
     toObservable(this.asked).pipe(
       switchMap(({ user, members }) => {
-        if (!user || !members.length) return of(false);
+        if (!user || !members.length) return of(undefined);
         const answers = members.map((member) =>
           this.labels.amIManagerOfThis(user.addressLabels, user, placesOf(member), undefined, true),
         );
         return combineLatest(answers).pipe(map((each) => each.some(Boolean)));
       }),
     ),
-    { initialValue: false },
   );
+  /** Looks after a team of the member, or of a child of theirs. */
+  readonly isManager = computed(() => !!this.manages());
+  /** Until then nobody is told that something isn't for them. */
+  readonly isReaderKnown = computed(() => this.manages() !== undefined);
 
   readonly age = computed(() => ageOf(this.contact()?.dob));
   readonly isMinor = computed(() => ageGroupOf(this.contact() ?? {}) === 'under18');
@@ -129,6 +131,7 @@ export class MemberViewService {
   );
   readonly isPicking = computed(() => this.adminSource() === 'selectionManager');
 
+  readonly hasLabels = computed(() => !!this.currentLabels());
   readonly usersContactLabels = computed(() =>
     this.utils
       .getUserContactLabels(this.contact() ?? {}, this.currentLabels() ?? [])
@@ -153,6 +156,10 @@ export class MemberViewService {
     }),
     loader: ({ params: { id, club } }) => this.registration.getClubRegistrationOptions(club, true, id),
   });
+  /** An allergy that couldn't be read is not "none". */
+  readonly lacksAnswers = computed(
+    () => !this.asking.isLoading() && this.asking.hasValue() && this.asking.value() === false,
+  );
   /** The club's questions that concern the member, with the answers; undefined while they load. */
   readonly answers = computed(() => {
     const contact = this.contact();

@@ -54,7 +54,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   readonly regFormRequired = this.clubs.hold<RegFormRequirement[]>();
   /** Whose answers were complete; they aren't asked for again as long as the questions stay the same. */
   private readonly complete = this.clubs.hold<{ since: number; ids: Set<number> }>();
-  private running?: { key: string; answer: Promise<boolean> };
+  private running?: { key: string; answer: Promise<boolean | undefined> };
   private lastOpenForm?: RegistrationFormVariables;
   /** Where a form was opened, and where it leads back to. */
   private openedFrom = '';
@@ -81,8 +81,11 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     this.clubs.switching.subscribe(() => (this.lastOpenForm = undefined));
   }
 
-  /** Whether a member or one of their children has a question open. Who asks during a check shares its answer. */
-  checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean> {
+  /**
+   * Whether a member or one of their children has a question open; undefined when that couldn't be found out. Who asks
+   * during a check shares its answer.
+   */
+  checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
     const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions}`;
     if (this.running?.key === key) return this.running.answer;
     const answer = this.check(userAccountId, club).finally(() => {
@@ -92,7 +95,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     return answer;
   }
 
-  private async check(userAccountId: number, club: ClubRecord): Promise<boolean> {
+  private async check(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
     const edited = club.editedRegistrationOptions ?? -1;
     const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
     // Who has just registered looks at nothing else meanwhile.
@@ -104,7 +107,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (due && (due.length || isOwn)) this.regFormRequired.next(due);
     else if (!this.regFormRequired.value) this.regFormRequired.next([]);
-    return !!due?.length;
+    return due && due.length > 0;
   }
 
   /** Nothing when it couldn't be found out. */

@@ -71,6 +71,18 @@ interface Questionnaire {
           </div>
         </ion-content>
       }
+    } @else if (again(); as tryAgain) {
+      <ion-content>
+        <div class="empty" role="alert">
+          <h2>{{ 'regForms.unavailable' | translate }}</h2>
+          <p>{{ 'regForms.unavailableText' | translate }}</p>
+          <ion-button (click)="tryAgain()">{{ 'shared.tryAgain' | translate }}</ion-button>
+          <!-- A mailed link leads nowhere else. -->
+          @if (!account.isByLink) {
+            <ion-button fill="clear" (click)="leave()">{{ 'clubRegPage3.continue' | translate }}</ion-button>
+          }
+        </div>
+      </ion-content>
     } @else {
       <ion-content>
         <div class="card" aria-busy="true">
@@ -83,7 +95,7 @@ interface Questionnaire {
   `,
 })
 export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksBeforeLeaving {
-  private readonly account = inject(UserAccountService);
+  protected readonly account = inject(UserAccountService);
   private readonly after = inject(AfterRegistrationService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
@@ -103,6 +115,8 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   private readonly shell = viewChild(Q2022Component);
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly questionnaire = signal<Questionnaire | undefined>(undefined);
+  /** What to do once more, after the questions couldn't be loaded. */
+  protected readonly again = signal<(() => void) | undefined>(undefined);
   private isStarted = false;
 
   async ionViewWillEnter(): Promise<void> {
@@ -144,7 +158,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
 
   private async showPreview(club: ClubRecord): Promise<void> {
     const questions = await this.ros.getClubRegistrationOptions(club, true);
-    if (!questions) return;
+    if (!questions) return this.failed(() => this.showPreview(club));
     const viewAs = this.viewAs() ?? 'ALL';
     const privacyOnly = viewAs === 'PRIVACY';
     const ageGroup = (privacyOnly ? 'ALL' : viewAs) as RegistrationAgeGroup;
@@ -158,9 +172,10 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   }
 
   private async showNext(club: ClubRecord): Promise<void> {
-    await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
+    const isDue = await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
     const next = nextOf(this.ros.regFormRequired.value ?? []);
     if (next) await this.show(club, variablesFor(next));
+    else if (isDue === undefined) this.failed(() => this.showNext(club));
     else await this.nextSteps();
   }
 
@@ -170,7 +185,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const id = variables.targetUserAccountId ?? child ?? userAccountId;
     const [target] = await this.book.getMissingContact(id);
     const questions = target && (await this.ros.getClubRegistrationOptions(club, true, id));
-    if (!questions) return this.unavailable();
+    if (!questions) return this.failed(() => this.show(club, variables));
     const asked = variables.privacy
       ? filterQuestions(questions, { privacyOnly: true, live: true })
       : (await this.ros.askedOf(target, questions, club)).questions;
@@ -218,10 +233,16 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     await this.navigation.navigateRoot(address && isWaiting({ address }) ? '/club/waiting' : before);
   }
 
-  private async unavailable(): Promise<void> {
-    await this.alerts.tell('regForms.unavailable', 'regForms.unavailableText');
+  protected async leave(): Promise<void> {
     this.ros.setDashboardDone();
     await this.nextSteps();
+  }
+
+  private failed(retry: () => Promise<void>): void {
+    this.again.set(() => {
+      this.again.set(undefined);
+      void retry();
+    });
   }
 }
 

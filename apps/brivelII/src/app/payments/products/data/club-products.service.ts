@@ -157,13 +157,13 @@ export class ClubProductsService {
     return answer && answer.products;
   }
 
-  /** Certain products, the deleted ones too. */
-  async getStripeProduct(stripeProductIds: number[]): Promise<Product[]> {
+  /** Certain products, the deleted ones too. False after a failure, which the person is told of. */
+  async getStripeProduct(stripeProductIds: number[]): Promise<Product[] | false> {
     const key = stripeProductIds.join('_');
     const answer = await this.requests.told(
       this.requests.shared('stripeProduct', { stripeProductIds }, key, SHARED),
     );
-    return answer ? answer.stripeProducts : [];
+    return answer && answer.stripeProducts;
   }
 
   async getCurrentClubSeasonProducts(): Promise<Product[] | false> {

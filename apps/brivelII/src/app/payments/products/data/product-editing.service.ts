@@ -39,10 +39,13 @@ export class ProductEditingService {
   private readonly rights = inject(RightsService);
   private readonly toasts = inject(ToastService);
 
-  /** By its id; any other word stands for a new one. False for who may not, which they are told. */
-  async load(asked: string, fastMode = false): Promise<ProductSetup | false> {
+  /**
+   * By its id; any other word stands for a new one. False for who may not, which they are told, and undefined when there
+   * is no such product. Fails when that couldn't be found out.
+   */
+  async load(asked: string, fastMode = false): Promise<ProductSetup | false | undefined> {
     const isNew = !isStored(asked);
-    const [mayEdit, running, seasons, productTypes, stripeConcessions, allContactLabels, [stored]] =
+    const [mayEdit, running, seasons, productTypes, stripeConcessions, allContactLabels, found] =
       await Promise.all([
         // Treasurers add products, and administrators change them.
         this.rights.may(isNew ? 'keepsMoney' : 'editsProducts'),
@@ -51,14 +54,16 @@ export class ProductEditingService {
         this.cps.getProductTypes(true),
         this.cps.getStripeConcessions(),
         firstKnown(this.labels.currentContactLabels),
-        isNew ? [undefined] : this.cps.getStripeProduct([Number(asked)]),
+        isNew ? [] : this.cps.getStripeProduct([Number(asked)]),
       ]);
     if (!mayEdit) {
       void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
       return false;
     }
-    const isKnown = isNew ? running !== false : !!stored;
-    if (!productTypes || !seasons || !isKnown) throw new Error('The product is not there');
+    const isKnown = !isNew || running !== false;
+    if (!productTypes || !seasons || !found || !isKnown) throw new Error('The product could not be loaded');
+    const [stored] = found;
+    if (!isNew && !stored) return undefined;
     const currentSeason = stored
       ? seasons.find(({ clubSeasonId }) => clubSeasonId === stored.clubSeasonId)
       : running;

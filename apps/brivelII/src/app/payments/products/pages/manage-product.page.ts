@@ -110,6 +110,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     loader: ({ params: { asked } }) => this.setupPage(asked),
   });
   protected readonly isLost = computed(() => !!this.setup.error());
+  protected readonly isGone = computed(() => this.setup.hasValue() && this.setup.value() === 'gone');
   protected readonly isStored = computed(() => isStored(this.productInput() ?? ''));
   private readonly around = signal<Omit<ProductSetup, 'product'>>({
     productTypes: [],
@@ -304,8 +305,9 @@ export class ManageProductPage extends ModalScreen<Product> {
     );
   }
 
-  private async setupPage(asked = 'newProduct'): Promise<true> {
+  private async setupPage(asked = 'newProduct'): Promise<true | 'gone'> {
     const setup = await this.editing.load(asked, this.inModal);
+    if (setup === undefined) return 'gone';
     if (!setup) {
       await this.leave();
       return true;

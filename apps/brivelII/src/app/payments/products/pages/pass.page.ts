@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
@@ -11,7 +12,7 @@ import { ClubProductsService } from '../data/club-products.service';
 /** A pass, from the page of one's payments. */
 @Component({
   selector: 'app-pass-page',
-  imports: [ionic, PassDetailsComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, KnownComponent, PassDetailsComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -23,10 +24,8 @@ import { ClubProductsService } from '../data/club-products.service';
     <ion-content>
       @if (pass(); as pass) {
         <app-pass-details [pass]="pass" />
-      } @else if (found.isLoading()) {
-        <div class="card"><ion-skeleton-text /><ion-skeleton-text /></div>
       } @else {
-        <p class="card">{{ 'productEditor.notThere' | translate }}</p>
+        <app-known [of]="found" none="productEditor.notThere" (again)="found.reload()" />
       }
     </ion-content>
   `,
@@ -42,5 +41,5 @@ export class PassPage {
     params: stable(() => (this.club().club ? this.stripeProductId() : undefined)),
     loader: ({ params: id }) => this.cps.getStripeProduct([Number(id)]),
   });
-  protected readonly pass = computed(() => (this.found.hasValue() ? this.found.value()[0] : undefined));
+  protected readonly pass = computed(() => ((this.found.hasValue() && this.found.value()) || [])[0]);
 }
