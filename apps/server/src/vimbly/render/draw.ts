@@ -67,7 +67,7 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
         const content = job.pictures.get(source);
         return content ? [{ ...sound, content }] : [];
       });
-      return heard.length ? await withSound(made, heard) : made;
+      return await withSound(made, heard);
     }
     const time = parseFloat(job.snapshot_time ?? '') || (template?.still ?? 0);
     return await sharp(Buffer.from(await frame(time)))

@@ -79,7 +79,8 @@ export class FilmFrames {
     this.close();
     this.shown = undefined;
     this.decoder = this.decode((frame) => this.ready.push(frame));
-    this.packets = this.sink.packets((await this.sink.getKeyPacket(time)) ?? undefined);
+    const first = await this.sink.getKeyPacket(time, { verifyKeyPackets: true });
+    this.packets = this.sink.packets(first ?? undefined);
   }
 
   /** False at the end. */

@@ -1,4 +1,5 @@
 import { AudioData, AudioDecoder, AudioEncoder, EncodedAudioChunk } from '@napi-rs/webcodecs';
+import mp4 from 'h264-mp4-encoder';
 import * as media from 'mediabunny';
 import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
@@ -56,6 +57,22 @@ async function loudness(film: Uint8Array): Promise<number[]> {
   await decoder.flush();
   return peaks;
 }
+
+it('lets people jump to any second of a film that was made', async () => {
+  const encoder = await mp4.createH264MP4Encoder();
+  Object.assign(encoder, { width: 64, height: 64, frameRate: 25, groupOfPictures: 10 });
+  encoder.initialize();
+  for (let at = 0; at < 30; at++) encoder.addFrameRgba(new Uint8Array(64 * 64 * 4).fill(at * 8));
+  encoder.finalize();
+  const film = await withSound(encoder.FS.readFile(encoder.outputFilename), []);
+  encoder.delete();
+  const input = new media.Input({ formats: media.ALL_FORMATS, source: new media.BufferSource(film) });
+  const types: string[] = [];
+  const pictures = new media.EncodedPacketSink((await input.getPrimaryVideoTrack())!);
+  for await (const { type } of pictures.packets()) types.push(type);
+  const keys = types.flatMap((type, at) => (type === 'key' ? at : []));
+  expect([types.length, keys]).toEqual([30, [0, 10, 20]]);
+});
 
 it('puts the sound of a film under a video, as loud and as long as it was asked to be', async () => {
   const silent = readFileSync('apps/server/src/demo/films/match.mp4');

@@ -24,7 +24,10 @@ export interface Sound {
 const RATE = 48_000;
 const second = 1_000_000;
 
-/** Puts the sound of films under a video that has none. */
+/**
+ * Puts the sound of films under a video that has none. The encoder says of each picture that it can be shown alone, which
+ * turns a film grey for who jumps into it: here each says what it is.
+ */
 export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Promise<Uint8Array> {
   const picture = await new Input({
     formats: ALL_FORMATS,
@@ -33,23 +36,27 @@ export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Pr
   const decoderConfig = await picture?.getDecoderConfig();
   if (!picture || !decoderConfig) return video;
   const mixed = await mix(sounds, await picture.computeDuration());
-  if (!mixed) return video;
-
-  const { AudioData, AudioEncoder } = await import('@napi-rs/webcodecs');
   const output = new Output({
     format: new Mp4OutputFormat({ fastStart: 'in-memory' }),
     target: new BufferTarget(),
   });
   const [images, track] = [new EncodedVideoPacketSource('avc'), new EncodedAudioPacketSource('aac')];
   output.addVideoTrack(images);
-  output.addAudioTrack(track);
+  if (mixed) output.addAudioTrack(track);
   await output.start();
   let meta: { decoderConfig: VideoDecoderConfig } | undefined = { decoderConfig };
-  for await (const packet of new EncodedPacketSink(picture).packets()) {
+  const packets = new EncodedPacketSink(picture).packets(undefined, undefined, { verifyKeyPackets: true });
+  for await (const packet of packets) {
     await images.add(packet, meta);
     meta = undefined;
   }
+  if (mixed) await encode(mixed, track);
+  await output.finalize();
+  return new Uint8Array(output.target.buffer as ArrayBuffer);
+}
 
+async function encode(mixed: Float32Array, track: EncodedAudioPacketSource): Promise<void> {
+  const { AudioData, AudioEncoder } = await import('@napi-rs/webcodecs');
   const heard: [EncodedPacket, unknown][] = [];
   const encoder = new AudioEncoder({
     output: (chunk, described) => {
@@ -71,8 +78,6 @@ export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Pr
   }
   await encoder.flush();
   for (const [packet, described] of heard) await track.add(packet, described as never);
-  await output.finalize();
-  return new Uint8Array(output.target.buffer as ArrayBuffer);
 }
 
 /** Left and right by turns; nothing when all are silent. */
