@@ -120,6 +120,8 @@ test('a “No” to an event that is full meanwhile stands, since nobody could g
   }
   const responseOptions = { ...training.responseOptions, spaces: places.size - 1 };
   calendar.events.set(training.eventFixtureId, { ...training, responseOptions });
+  // She taps before the phone knows who comes.
+  server.trouble('eventFixtureUsers', { delay: 1500 });
   await page.goto(`/app/events/open/${training.eventFixtureId}`);
   const event = page.locator('app-open-event');
   await event.getByRole('button', { name: /^No\b/ }).first().click();

@@ -181,7 +181,8 @@ export class AvailabilityViewComponent {
     const place = this.place();
     if (!place || this.isOver() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
       return;
-    if (!responseType && this.eventFull() && this.answer() !== 'Yes' && !this.inTeam()) {
+    const isAllowed = responseType || this.answer() === 'Yes' || this.inTeam();
+    if (!isAllowed && (await this.isFull())) {
       void this.toasts.presentToast('event.fullStays');
       return;
     }
@@ -268,6 +269,13 @@ export class AvailabilityViewComponent {
       return contact ? [{ ...user, contact }] : [];
     });
     return [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
+  }
+
+  /** Also for who taps before it is known how many come. */
+  private async isFull(): Promise<boolean> {
+    const { eventFixtureId, eventUsersData, responseOptions } = this.event();
+    if (!eventUsersData && responseOptions?.spaces) await this.events.getInviteData(eventFixtureId);
+    return freePlacesLeft(this.events.find(eventFixtureId) ?? this.event()) === 0;
   }
 
   private async asksToChange(): Promise<boolean> {
