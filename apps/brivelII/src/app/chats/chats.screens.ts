@@ -41,11 +41,11 @@ export interface BroadcastInputs {
 
 const composer = () => import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
 
-/** Writes to many people at once. */
-export const broadcastComposer: Modal<BroadcastInputs, void> = composer;
+/** Writes to many people at once. True when that was sent. */
+export const broadcastComposer: Modal<BroadcastInputs, boolean> = composer;
 
 /** Shares a folder, a file or a page of the app with members. Open it with `GeneralModalService.shareThis()`. */
-export const shareWithMembers: Modal<Sharing<SharingItem | undefined>, void> = composer;
+export const shareWithMembers: Modal<Sharing<SharingItem | undefined>, boolean> = composer;
 
 /** Who opened the composer: a table of members or of payments that it stands beside, or who chases payments. */
 export type AdminSource = 'membersCenter' | 'paymentsCenter' | 'chasePayments';

@@ -103,7 +103,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
   templateUrl: './push-notifications.page.html',
   styleUrl: './push-notifications.page.css',
 })
-export class PushNotificationsComponent extends ModalScreen<void> implements OnDestroy {
+export class PushNotificationsComponent extends ModalScreen<boolean> implements OnDestroy {
   private readonly alerts = inject(AlertsService);
   private readonly broadcasts = inject(BroadcastService);
   private readonly chats = inject(ChatService);
@@ -349,6 +349,12 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     if (!staysOpen) field.focus();
   }
 
+  private hasSent = false;
+
+  protected override leftWith(): boolean {
+    return this.hasSent;
+  }
+
   /** Asks before a message is lost that somebody wrote. What is on its way arrives in any case. */
   override async mayLeave(): Promise<boolean> {
     if (this.step() === 'sending') return true;
@@ -506,6 +512,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
       listName: this.saveList() && !isTest ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
     });
+    this.hasSent ||= !isTest;
     this.step.set('');
     const isRead = await this.alerts.ask('sendNotifications.sent', undefined, { cancel: '', ok: 'Ok' });
     if (!isTest) this.startAfresh(!!isRead);
@@ -533,6 +540,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
       targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : link,
       showNotification: this.showNotification(),
     });
+    this.hasSent ||= !isTest;
     void this.toasts.presentToast('sendNotifications.notified');
     if (isTest) return;
     if (this.isModal()) await this.close();

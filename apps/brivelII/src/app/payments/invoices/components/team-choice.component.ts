@@ -31,6 +31,9 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
       display: flex;
       gap: var(--space-2);
     }
+    :host(:empty) {
+      display: none;
+    }
     ion-select {
       flex: 1;
     }

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -24,23 +25,36 @@ export class PaymentLinksService {
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
-  /** Children have no address: their guardian gets the mail. */
-  async sendPaymentLinks(members: Contact[]): Promise<void> {
+  /**
+   * Children have no address: their guardian gets the mail. Answers with those who can be tried again, as it wasn't sent
+   * to them.
+   */
+  async sendPaymentLinks(members: Contact[]): Promise<Contact[]> {
     let count = 0;
     const unreachable: string[] = [];
-    await this.progress.each('teamPayments.sending', members, async (member) => {
+    const left = new Set(members);
+    const work = this.progress.each('teamPayments.sending', members, async (member) => {
       const sent = await this.sendPaymentLink(member);
+      if (sent !== false) left.delete(member);
       if (sent) count++;
       if (sent === undefined) unreachable.push(fullName(member));
     });
+    await work.catch((error: unknown) => {
+      if (!(error instanceof TimeOutError)) throw error;
+    });
+    const sentence = this.language.text('teamPayments.linksSent', { count });
+    if (left.size) {
+      const names = [...left].map(fullName).join(', ');
+      await this.alerts.tell(sentence, this.language.text('teamPayments.linksFailed', { names }));
+    }
     if (unreachable.length) {
       // Nobody can be asked again before that is mended, so it stays until it is read.
       const names = unreachable.join(', ');
       const message = this.language.text('teamPayments.noAddress', { count, names });
-      const header = 'No email linked to account';
-      return void this.alerts.tell(header, message);
+      await this.alerts.tell('No email linked to account', message);
     }
-    void this.toasts.presentToast(this.language.text('teamPayments.linksSent', { count }));
+    if (!left.size && !unreachable.length) void this.toasts.presentToast(sentence);
+    return [...left];
   }
 
   /** Undefined when there is no address. */

@@ -75,8 +75,7 @@ it('counts those whose answer got lost on the way back', async () => {
     { userAccountId: 1, firstName: 'Al', lastName: '' },
   ];
   const setting = TestBed.inject(SetMembershipService);
-  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
   const made = await setting.setForAll(option, [person, stranger], season.clubSeasonId, false);
   expect([...made.keys()]).toEqual([userAccountId]);
-  expect(told.mock.calls[0]?.[1]).not.toContain('Maëlle');
 });

@@ -291,8 +291,8 @@ export class TeamPaymentsIndividualsPage {
     );
     if (way === 'notify') await this.pushNotifications();
     if (way !== 'mail') return;
-    await this.links.sendPaymentLinks(this.chosenRows().map(({ contact }) => contact));
-    this.chosen.set(undefined);
+    const left = await this.links.sendPaymentLinks(this.chosenRows().map(({ contact }) => contact));
+    this.chosen.set(left.length ? new Set(left.map(({ userAccountId }) => userAccountId)) : undefined);
   }
 
   private teamName(): string {
@@ -393,11 +393,11 @@ export class TeamPaymentsIndividualsPage {
   private async pushNotifications(): Promise<void> {
     const recipientUserAccounts = this.chosenRows().map(({ contact }) => contact);
     const inputs = { sendType: 'notification', showChoice: true, isModal: true } as const;
-    await this.modals.open(broadcastComposer, {
+    const isSent = await this.modals.open(broadcastComposer, {
       ...{ ...inputs, recipientUserAccounts, adminSource: 'chasePayments' },
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
-    this.chosen.set(undefined);
+    if (isSent) this.chosen.set(undefined);
   }
 
   private async markFulfilled(): Promise<void> {
