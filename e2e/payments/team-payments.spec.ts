@@ -18,3 +18,23 @@ test('a coach sees who of the team is a member, and what a match has brought in'
   await expect(review.getByText('Collected', { exact: true }).first()).toBeVisible();
   await expect(list.filter({ visible: true })).toHaveCount(project.name === 'wide' ? 1 : 0);
 });
+
+test('the sums of a team’s matches follow what its manager takes', async ({ pageOf, server }, {
+  project,
+}) => {
+  const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+  const page = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
+  await page.goto(`/app/teamPayments/md/matchFee/${team?.teamId}`);
+  const match = page
+    .locator('app-team-payments-event-list')
+    .getByRole('button', { name: /Old Millhousians/ });
+  const owed = match.locator('dd').last();
+  const before = await owed.innerText();
+  await match.click();
+  await page.getByRole('listitem').filter({ hasText: 'Match fee: M' }).first().click();
+  await page.getByRole('button', { name: 'Paid in cash', exact: true }).click();
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+  await expect(page.getByText(/has paid/)).toBeVisible();
+  if (project.name === 'phone') await page.goBack();
+  await expect(owed).not.toHaveText(before);
+});

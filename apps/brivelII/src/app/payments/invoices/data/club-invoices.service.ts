@@ -18,7 +18,17 @@ import type {
 } from '@common/wire/payments/invoices';
 import type { Price, ProductTypeRecord } from '@common/wire/payments/products';
 import type { Reply, Request } from '@common/wire/wire';
-import { defer, ignoreElements, merge, type Observable, Subject, switchMap, tap, timer } from 'rxjs';
+import {
+  debounceTime,
+  defer,
+  ignoreElements,
+  merge,
+  type Observable,
+  Subject,
+  switchMap,
+  tap,
+  timer,
+} from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { MoneyRequestsService, noRequired, SHARED } from '../../products/data/money-requests.service';
 import { mergedInvoices } from './merged-invoices';
@@ -32,6 +42,7 @@ interface KeptReport {
   asked: number;
 }
 
+const SETTLED = 500;
 /** What a person owes is counted once the club's first page is there. */
 const COUNT_AFTER = 3000;
 
@@ -49,6 +60,8 @@ export class ClubInvoicesService {
   private readonly written = new Subject<void>();
   /** Something was asked, paid or changed from here: tables of invoices are out of date. */
   readonly invoicesWritten = this.written.asObservable();
+  /** The same, once for several that are written one after the other: time to read a table anew. */
+  readonly invoicesSettled = this.written.pipe(debounceTime(SETTLED));
   private readonly dueCount = this.clubs.hold<number>();
   private readonly reports = this.clubs.hold<Map<string, KeptReport>>();
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();

@@ -35,7 +35,6 @@ import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime } from 'rxjs';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubCurrencyService } from '../../accounts/data/club-currency.service';
@@ -55,9 +54,6 @@ import { membershipTools as tools } from '../data/membership-tools';
 import { isMembershipKeyword, MembershipsTableService } from '../data/memberships-table.service';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { type MembershipOutcome, membershipPurchase, membershipTools } from '../invoices.screens';
-
-/** Several invoices are often written at once. */
-const SETTLED = 500;
 
 /** Who is a member of the season, what they owe for it, and who isn't yet. */
 @Component({
@@ -146,7 +142,7 @@ export class PaymentCentreMembershipsPage {
     });
     // What is taken beside the table changes its rows.
     inject(ClubInvoicesService)
-      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => void table.refresh());
     inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())

@@ -27,7 +27,6 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime } from 'rxjs';
 import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -61,8 +60,6 @@ import {
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
-/** Several invoices are often written at once. */
-const SETTLED = 500;
 
 const reportColumns = (): CentreColumns =>
   columnsOf({
@@ -278,9 +275,7 @@ export class PaymentCentreReportsPage {
     });
     void this.enter();
     // Also what was refused: somebody else may have taken the money.
-    this.clubInvoices.invoicesWritten
-      .pipe(debounceTime(SETTLED), takeUntilDestroyed())
-      .subscribe(() => void this.refresh());
+    this.clubInvoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages
       .pipe(takeUntilDestroyed())
       .subscribe((message) => void this.hear(message));

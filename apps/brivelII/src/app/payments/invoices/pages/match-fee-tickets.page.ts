@@ -19,7 +19,6 @@ import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { leavesWithItsClub } from '../data/centre-club';
@@ -29,8 +28,6 @@ import { PaymentCenterService } from '../data/payment-center.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
 
 const BLOCK = 40;
-/** Several invoices are often written at once. */
-const SETTLED = 500;
 /** More teams stand in a menu. */
 const FEW = 6;
 
@@ -143,9 +140,7 @@ export class MatchFeeTicketsPage {
       if (this.code()) untracked(() => void this.search());
     });
     // What is taken beside the list changes its sums.
-    this.invoices.invoicesWritten
-      .pipe(debounceTime(SETTLED), takeUntilDestroyed())
-      .subscribe(() => void this.refresh());
+    this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') void this.chaseUnpaid();
     });

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, numberAttribute, resource } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
@@ -169,8 +169,18 @@ export class TeamPaymentsEventListPage {
     },
   });
   /** Thousands of cards at once would hold a phone up. */
-  protected readonly count = linkedSignal({ source: this.rows.value, computation: () => STEP });
+  protected readonly count = linkedSignal({
+    source: computed(() =>
+      [this.feeType(), this.team(), (this.shown.season() || undefined)?.clubSeasonId].join(),
+    ),
+    computation: () => STEP,
+  });
   protected readonly shownRows = computed(() => (this.rows.value() || []).slice(0, this.count()));
+
+  constructor() {
+    // Also on an event's page, which stands beside the list or over it.
+    this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => this.rows.reload());
+  }
 
   private ofClub(kind: EventFees, clubSeasonId: number) {
     const filter = { clubSeasonId, startDate: -1, endDate: -1 };

@@ -34,7 +34,6 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent, SearchbarCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { InvoiceMarkComponent } from '../components/invoice-mark.component';
 import { TeamChoiceComponent } from '../components/team-choice.component';
@@ -49,8 +48,6 @@ import { membershipPurchase, passFilter, paymentDetails } from '../invoices.scre
 const STEP = 60;
 /** More than that nobody looks through for a name. */
 const LONG = 15;
-/** Several invoices are often written at once. */
-const SETTLED = 500;
 
 /** Who of a team has a membership or a pass, who owes for one, and who has none. */
 @Component({
@@ -182,7 +179,7 @@ export class TeamHoldersPage {
     return passGroups(narrowed, listsAll);
   });
   /** Thousands of members at once would hold a phone up. */
-  protected readonly limit = linkedSignal({ source: this.groups, computation: () => STEP });
+  protected readonly limit = linkedSignal({ source: this.asked, computation: () => STEP });
   protected readonly holderCount = computed(() =>
     this.groups().reduce((count, { rows }) => count + rows.length, 0),
   );
@@ -206,7 +203,7 @@ export class TeamHoldersPage {
   constructor() {
     // Also on a member's page, which stands beside it or over it.
     inject(ClubInvoicesService)
-      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());
     // Who comes for the first time says which passes they look after.
     effect(() => {

@@ -36,7 +36,6 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime } from 'rxjs';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { invoiceName } from '../../accounts/data/statements';
@@ -49,8 +48,6 @@ import { TeamPaymentsService } from '../data/team-payments.service';
 import { paymentDetails } from '../invoices.screens';
 
 const STEP = 60;
-/** Several invoices are often written at once. */
-const SETTLED = 500;
 
 type Kind = 'individuals' | 'fine' | 'donation' | 'fixed';
 type Section = 'Outstanding' | 'Settled' | 'Fulfilled';
@@ -190,7 +187,15 @@ export class TeamPaymentsIndividualsPage {
     return this.lastSort() === 'name' ? rows : [...rows].sort((one, other) => owed(other) - owed(one));
   });
   /** Thousands at once would hold a phone up. */
-  protected readonly count = linkedSignal({ source: this.rows, computation: () => STEP });
+  protected readonly count = linkedSignal({
+    source: computed(() =>
+      [
+        ...[this.feeType(), this.team(), this.currentFilter(), this.currentSection(), this.lastSort()],
+        ...this.productFilter(),
+      ].join(),
+    ),
+    computation: () => STEP,
+  });
   protected readonly subTotal = computed(() => sumOf(this.rows().map(({ amount }) => amount)));
 
   /** Who is ticked, to be reminded or given their order; undefined while rows open. */
@@ -219,7 +224,7 @@ export class TeamPaymentsIndividualsPage {
   constructor() {
     // Also on a member's page, which stands beside it or over it.
     inject(ClubInvoicesService)
-      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());
   }
 
