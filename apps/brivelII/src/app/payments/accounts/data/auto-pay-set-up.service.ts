@@ -47,14 +47,12 @@ export class AutoPaySetUpService {
       const media = (product.clubMedias ?? []).map(({ clubMediaId }) => clubMediaId);
       if (!(await this.cps.saveProduct({ ...product, autoPay }, [], media))) return false;
     }
-    const { club, clientSettings } = this.clubs.getCurrentClub();
-    const changes = { ...limits, clientSettings: { ...clientSettings, autoPaySections } };
-    const saved = await this.account.updateClubWS(changes, club);
-    if (typeof saved === 'string') {
-      void this.toasts.presentToast(saved);
-      return false;
-    }
-    return this.mark(`${handler}:${accountId}`);
+    const { club } = this.clubs.getCurrentClub();
+    const saved = await this.account.changeClub(club, ({ clientSettings }) => ({
+      ...limits,
+      clientSettings: { ...clientSettings, autoPaySections },
+    }));
+    return !!saved && this.mark(`${handler}:${accountId}`);
   }
 
   /** What is still to be taken has to be settled first. */

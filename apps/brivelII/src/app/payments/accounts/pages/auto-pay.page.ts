@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -40,9 +40,16 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   protected readonly people = computed(() => [this.targetUser(), ...this.dependants()]);
   private readonly guardians = computed(() => this.relativesOf('guardians'));
 
-  /** Those for whom the person, or the member, pays. */
-  protected readonly checked = linkedSignal<ReadonlySet<number>>(() => this.startChecked());
-  private readonly wasChecked = linkedSignal<ReadonlySet<number>>(() => this.startChecked());
+  private readonly wasChecked = computed<ReadonlySet<number>>(() => this.startChecked());
+  /** Those for whom the person, or the member, pays. What was ticked stays when somebody changes a member meanwhile. */
+  protected readonly checked = linkedSignal({
+    source: computed(() =>
+      this.people()
+        .map(({ userAccountId }) => userAccountId)
+        .join(),
+    ),
+    computation: () => untracked(this.wasChecked),
+  });
 
   /** Nobody else could pay for these children. */
   private readonly onlyOneGuardian = computed(() =>

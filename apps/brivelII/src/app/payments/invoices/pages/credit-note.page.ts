@@ -85,12 +85,10 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
     );
   });
 
-  constructor() {
-    super();
-  }
-
   protected back(): void {
     this.section.set('');
+    // The list begins anew, with nothing ticked.
+    this.selectedStripeInvoiceId.set(-1);
   }
 
   protected async showOptions(): Promise<void> {

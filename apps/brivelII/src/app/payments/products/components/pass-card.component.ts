@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, output, resource } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, output, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -68,9 +68,16 @@ export class PassCardComponent {
     return this.known().usersCanBuy.filter(({ userAccountId }) => needing?.includes(userAccountId) ?? true);
   });
   /** Who is a parent seldom buys it for themselves, and easily overlooks whose name stands there. */
-  protected readonly selectedUser = linkedSignal(() => {
-    const members = this.usersCanBuy();
-    return members.length > 1 ? undefined : members[0];
+  protected readonly selectedUser = linkedSignal({
+    source: computed(() =>
+      this.usersCanBuy()
+        .map(({ userAccountId }) => userAccountId)
+        .join(),
+    ),
+    computation: () => {
+      const members = untracked(this.usersCanBuy);
+      return members.length > 1 ? undefined : members[0];
+    },
   });
   protected readonly options = computed(() => orderedOptions(this.pass()));
   protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isAskedFor));

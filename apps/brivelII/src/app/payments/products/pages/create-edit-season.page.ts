@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -104,9 +104,12 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     return Math.max(0, ...seasons.map(({ endTimestamp }) => endTimestamp));
   });
 
-  protected readonly season = linkedSignal<ClubSeason>(
-    () => this.clubSeason() ?? this.nextYear(this.latestEnd()),
-  );
+  /** What the person has changed stays when the others come late. */
+  private readonly changes = signal<Partial<ClubSeason>>({});
+  protected readonly season = computed<ClubSeason>(() => ({
+    ...(this.clubSeason() ?? this.nextYear(this.latestEnd())),
+    ...this.changes(),
+  }));
   protected readonly isNew = computed(() => !(this.season().clubSeasonId > 0));
   protected readonly hasTitle = computed(() => this.isNew() || !!this.season().title.trim());
   protected readonly isInOrder = computed(() => {
@@ -126,7 +129,7 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   }
 
   protected change(changes: Partial<ClubSeason>): void {
-    this.season.update((season) => ({ ...season, ...changes }));
+    this.changes.update((before) => ({ ...before, ...changes }));
   }
 
   /** A season lasts until the end of its last day. */
