@@ -283,7 +283,7 @@ export class TeamHoldersPage {
     const inputs = { targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] };
     await this.modals.open(
       membershipPurchase,
-      { ...inputs, onlyShowProductTypeId: this.type() },
+      { ...inputs, onlyShowProductTypeId: this.type(), clubSeason: this.shown.season() || undefined },
       { ...panel, stack: true },
     );
   }
