@@ -10,7 +10,7 @@ import {
   signal,
   untracked,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -194,6 +194,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   constructor() {
     super();
+    // Also what was refused: somebody else may have taken the money.
+    this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     effect(() => {
       const [id, { club }] = [this.id(), this.club()];
       if (id > 0 && club) untracked(() => void this.setUpView());
@@ -247,7 +249,15 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   protected async showUserInvoiceOptions({ invoice, contact }: PaymentReviewRow): Promise<void> {
-    if (await this.menu.open({ ...invoice, contact })) await this.setUpView(true);
+    const done = await this.menu.open({ ...invoice, contact });
+    // That may have been the last one.
+    if (done?.action === 'deleted') await this.setUpView(true);
+  }
+
+  private async refresh(): Promise<void> {
+    const id = this.id();
+    const [summary] = (await this.invoices.getEventInvoiceSummary(id, true)) || [];
+    if (summary && id === this.id()) this.summary.set(summary);
   }
 
   protected startChat({ userAccountId }: Contact): Promise<void> {

@@ -186,7 +186,8 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     if (!flow) return;
     const { paymentType, paymentAccountId } = flow;
     const code = this.xeroAccountCode();
-    await this.xeroApiService.upsertPartnerAccountCode(paymentType, this.transFees(), code, paymentAccountId);
+    const fields = [paymentType, this.transFees(), code, paymentAccountId] as const;
+    if (!(await this.xeroApiService.upsertPartnerAccountCode(...fields))) return;
     this.paymentAccount.set('');
     this.xeroAccountCode.set('');
     this.loading.reload();
