@@ -206,7 +206,7 @@ export class ClubWaitingPage {
     this.registrationFormDue.set(false);
     const isDue = await this.ros.checkRegistrationRequired(user.userAccountId, club);
     if (this.currentClub().club !== club.club) return;
-    this.registrationFormDue.set(isDue);
+    this.registrationFormDue.set(!!isDue);
     const { address } = user;
     if (!address) return;
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
