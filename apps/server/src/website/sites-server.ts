@@ -200,9 +200,15 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   if (first) return wasPublished(world, club, site, first);
   const team = teamSiteAt(world, club, url);
   if (team !== undefined) return !!team && !!team.lastPublishedTimestamp;
+  return showsEvent(world, club, url) ?? false;
+}
+
+/** Whether visitors may see an event, by the address of its page; nothing for other pages. */
+function showsEvent(world: World, club: string, url: string): boolean | undefined {
   const [, id] = /^events\/event\/(\d+)$/.exec(url) ?? [];
+  if (!id) return undefined;
   const calendar = calendarOf(world, club);
-  const event = id && calendar.events.get(Number(id));
+  const event = calendar.events.get(Number(id));
   if (!event || !isLiveEvent(event) || !calendar.isAnnounced(event)) return false;
   return !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents;
 }
@@ -216,10 +222,11 @@ export function isOffered(world: World, club: string, contact: string): boolean 
 const recordsAt = (site: Site, url: string): SitePage[] =>
   [...site.pages.values()].filter((page) => page.url === url);
 
-/** Its webmaster deleted the page, or took it back. */
+/** Somebody deleted the page or what it is about, or took it back. */
 function isGone(world: World, club: string, site: Site, url: string): boolean {
   const own = recordsAt(site, url);
-  return own.length ? !own.some(isOnline) : teamSiteAt(world, club, url) === false;
+  if (own.length) return !own.some(isOnline);
+  return teamSiteAt(world, club, url) === false || showsEvent(world, club, url) === false;
 }
 
 /** What a team shows of itself, for the address of one of its pages; false when it has no such page. */

@@ -8,6 +8,7 @@ import { eventsOf } from '../events/state';
 import { serve } from '../serve';
 import { World } from '../world';
 import { sitesOf } from './demo';
+import { publishedSite } from './published';
 import { mayPublish } from './rights';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
@@ -170,6 +171,21 @@ it('shows each page, its text and its record to whom it is for', async () => {
   expect(JSON.parse(site.files.get(`${srcUrl}.json`)!).authorId).toBe(userAccountId);
   const menu = { sitesPage: { ...report, uuid: 'r2', authorId, data: { ...data, srcUrl: 'menu' } } };
   expect(await ask(coach, 'saveSitesPage', menu)).toContain('lies with it');
+});
+
+it('takes the page of an event from visitors once the event is deleted, or the club shows none any more', async () => {
+  const { world, get, ask } = await setUp();
+  const match = [...eventsOf(world)('saltmarsh').values()].find(({ eventType }) => eventType === 'Fixture')!;
+  const url = `events/event/${match.eventFixtureId}`;
+  const files = [`${url}.ejs`, '404.ejs'].map((outputFilename) => ({ outputFilename, content: 'A page' }));
+  publishedSite(world, 'saltmarsh').put(files, () => undefined);
+  const { sitesContent } = world.clubs.get('saltmarsh')!.sitesData!;
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
+  sitesContent!.publishedEvents = false;
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
+  sitesContent!.publishedEvents = true;
+  await ask(gwen, 'deleteEvent', { eventFixtureId: match.eventFixtureId });
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
 });
 
 it('has coaches add pictures to the site’s library, and take away only their own', async () => {

@@ -185,7 +185,9 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     }
     this.limit.set(BLOCK);
     this.namesList.set(namesOf(rows, members, (member) => this.isMarked(member)));
-    if (!this.namesList().length) this.progressText.set('');
+    if (this.namesList().length) return;
+    this.progressText.set('');
+    await this.toasts.presentToast('manageClub.ngb.noNames');
   }
 
   private isMarked({ brivelSettings }: Contact): boolean {
@@ -232,7 +234,11 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const [member] = await this.book.getMissingContact(known.userAccountId, true);
     if (!member) return false;
     const marks: BrivelSettings = this.notEH()
-      ? { ngbRegistration: !isClearing, ngbMembershipId: memNum || null }
+      ? {
+          ngbRegistration: !isClearing,
+          // A list of mere names takes nobody's number away.
+          ...((memNum || isClearing) && { ngbMembershipId: memNum || null }),
+        }
       : { ehParticipation: !isClearing };
     const brivelSettings = { ...member.brivelSettings, ...marks };
     const { addressId, addressBookId, notes = '' } = member.address;

@@ -217,6 +217,19 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { website, competitionData: { compType, flId } = {} } = this.view.eventCompetition() ?? {};
     return { website: website?.trim(), flId: compType === 'League' ? flId : undefined };
   });
+  /** The club's website has pages of events, and its webmasters take such requests. */
+  protected readonly showPromote = computed(() => {
+    const { publishedEvents, promotedContent } = this.view.currentClub().sitesData?.sitesContent ?? {};
+    return !!publishedEvents && !!promotedContent;
+  });
+  protected readonly hasTools = computed(
+    () =>
+      this.view.isManager() &&
+      (this.isPlayed() ||
+        this.showPromote() ||
+        this.view.event()?.eventType === 'Training' ||
+        !!this.actions.showVimbly()),
+  );
   /** The players of a match can be checked in at its venue. */
   protected readonly showCheckIn = computed(() => {
     const { locationAddress, responseOptions } = this.view.event() ?? {};
