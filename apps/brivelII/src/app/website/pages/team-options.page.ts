@@ -281,8 +281,10 @@ export class TeamOptionsPage {
     this.change({ teamCalendar: { ...this.site()?.teamCalendar, [kind]: isOn } });
   }
 
+  /** Who begins to write one wants it to be read. */
   protected typeIntro(): void {
-    this.changeHome({ introText: this.intro()?.markup() ?? '' });
+    const introText = this.intro()?.markup() ?? '';
+    this.changeHome({ introText, ...(introText && !this.home().introText && { showIntro: true }) });
   }
 
   /** What was changed while the answer was on its way waits for the next time, as does what was refused. */

@@ -11,6 +11,7 @@ export const spanish = {
   "See a full breakdown of how your club could increase it's revenue with minimal outlay":
     'Mira con detalle cómo tu club puede ingresar más con muy poco gasto',
   'Join us': 'Únete',
+  'Part {number}': 'Parte {number}',
   READ: 'LEER',
   'ALL NEWS': 'TODAS LAS NOTICIAS',
   'All news': 'Todas las noticias',
