@@ -1,3 +1,5 @@
+import type { ClubRecord } from '@common/wire/session';
+
 /** Who gets what visitors write, as the form shows it. */
 export interface EmailListRow {
   label: string;
@@ -38,4 +40,12 @@ export function checkRows(rows: readonly EmailListRow[]): {
     };
   });
   return checked.some(({ error }) => error) ? { rows: checked } : { rows: checked, lists };
+}
+
+/** Who gets what visitors write: the names of the club's lists. Their addresses stay with the club. */
+export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>): string[] {
+  if (!club) return [];
+  return Object.entries(sitesData?.clubEmail ?? {}).flatMap(([label, emails]) =>
+    emails?.some((address) => address.trim()) ? [label] : [],
+  );
 }

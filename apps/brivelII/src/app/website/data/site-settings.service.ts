@@ -8,6 +8,7 @@ import { Environment } from '@common/environment';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
+import { siteContacts } from './email-lists';
 import { SiteData } from './site-data';
 import { followed, isWebAddress } from './site-links';
 import { Turns } from './turns';
@@ -85,8 +86,11 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.change(() => plain);
   }
 
-  async saveSiteContent(sitesContent: ClubSitesData['sitesContent']): Promise<boolean> {
-    const saved = await this.changeRecord(() => ({ sitesContent }));
+  /** Only the switches that were changed: others may have set the rest. */
+  async saveSiteContent(changed: ClubSitesData['sitesContent']): Promise<boolean> {
+    const saved = await this.changeRecord(({ sitesContent }) => ({
+      sitesContent: { ...sitesContent, ...changed },
+    }));
     if (saved) void this.menu.lookChanged();
     return saved;
   }
@@ -97,8 +101,16 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return saved;
   }
 
-  saveSiteDataEmail(clubEmail: ClubSitesData['clubEmail']): Promise<boolean> {
-    return this.changeRecord(() => ({ clubEmail }));
+  /** The forms for visitors name the lists, and are closed while there is none. */
+  async saveSiteDataEmail(clubEmail: ClubSitesData['clubEmail']): Promise<boolean> {
+    const namesOf = (sitesData?: ClubSitesData) => siteContacts({ ...this.currentClub, sitesData }).join();
+    let before = '';
+    const saved = await this.changeRecord((sitesData) => {
+      before = namesOf(sitesData);
+      return { clubEmail };
+    });
+    if (saved && namesOf({ clubEmail }) !== before) void this.menu.lookChanged();
+    return saved;
   }
 
   /** The club's own domain, which the site shall have. */

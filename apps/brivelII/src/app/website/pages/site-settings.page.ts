@@ -85,9 +85,7 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly stored = toSignal(this.settings.getViewSiteSettings());
 
   protected readonly file: DelayedSave = this.saver(() => this.saveFile());
-  protected readonly content: DelayedSave = this.saver(() =>
-    this.settings.saveSiteContent(this.sitesContent()),
-  );
+  protected readonly content: DelayedSave = this.saver(() => this.saveContent());
   protected readonly colouring: DelayedSave = this.saver(() => this.settings.saveSiteColours(this.colours()));
   protected readonly emails: DelayedSave = this.saver(() => this.saveEmails());
   protected readonly saved = signal(false);
@@ -116,6 +114,8 @@ export class SiteSettingsPage implements OnDestroy {
     }),
     computation: (stored, last) => (this.content.pending() && last ? last.value : stored),
   });
+  /** What the person switched since the last save. */
+  private changedContent: Content = {};
   protected readonly siteContacts = linkedSignal<EmailListRow[], EmailListRow[]>({
     source: () => rowsOf(this.sitesData()?.clubEmail ?? { general: [''] }),
     computation: (stored, last) => (this.emails.pending() && last ? last.value : stored),
@@ -203,6 +203,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected toggleContent(name: (typeof this.contents)[number], isOn: boolean): void {
     if (!!this.sitesContent()[name] === isOn) return;
     this.content.later();
+    this.changedContent = { ...this.changedContent, [name]: isOn };
     this.sitesContent.update((content) => ({ ...content, [name]: isOn }));
   }
 
@@ -308,6 +309,14 @@ export class SiteSettingsPage implements OnDestroy {
     if (!settings) return true;
     const saved = await this.settings.save({ ...settings, siteURL: this.ownAddress() }, this.before());
     this.saved.set(saved);
+    return saved;
+  }
+
+  private async saveContent(): Promise<boolean> {
+    const changed = this.changedContent;
+    const saved = await this.settings.saveSiteContent(changed);
+    // What was switched meanwhile has its own turn.
+    if (saved && this.changedContent === changed) this.changedContent = {};
     return saved;
   }
 

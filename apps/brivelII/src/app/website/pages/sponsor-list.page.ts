@@ -85,8 +85,8 @@ export class SponsorListPage {
   protected async toggleHover(isOn: boolean): Promise<void> {
     if (isOn === this.sponsorHover()) return;
     this.sponsorHover.set(isOn);
-    const content = { ...this.sitesData()?.sitesContent, sponsorHover: isOn };
-    if (!(await this.save(this.settings.saveSiteContent(content)))) this.sponsorHover.set(!isOn);
+    const saved = await this.save(this.settings.saveSiteContent({ sponsorHover: isOn }));
+    if (!saved) this.sponsorHover.set(!isOn);
   }
 
   protected async toggleEmail(isOn: boolean): Promise<void> {

@@ -39,6 +39,7 @@ import { HomePartComponent } from '../components/home-part.component';
 import { ReelLayoutsComponent } from '../components/reel-layouts.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { DelayedSave } from '../data/delayed-save';
+import { siteContacts } from '../data/email-lists';
 import {
   arranged,
   beginning,
@@ -54,7 +55,6 @@ import { isWebAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
-import { siteContacts } from '../render/site-message-form.component';
 import { homeSections } from '../website.screens';
 
 /** Short, so that the page beside the settings follows. */

@@ -1,16 +1,9 @@
 import { Component, computed, input } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
+import { siteContacts } from '../data/email-lists';
 import { humanScript, siteScript } from './site-shell';
 import { SiteWordPipe } from './site-word.pipe';
-
-/** Who gets what visitors write: the names of the club's lists. Their addresses stay with the club. */
-export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>): string[] {
-  if (!club) return [];
-  return Object.entries(sitesData?.clubEmail ?? {}).flatMap(([label, emails]) =>
-    emails?.some((address) => address.trim()) ? [label] : [],
-  );
-}
 
 /** Writes to the club. The site's script sends it, and says how that went. */
 @Component({

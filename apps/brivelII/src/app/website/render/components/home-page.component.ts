@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { EmailService } from '@app/shared/data/email.service';
+import { siteContacts } from '../../data/email-lists';
 import { arranged, type HomePageData } from '../../data/home-page';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
@@ -11,7 +12,7 @@ import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
-import { messageScripts, siteContacts, SiteMessageFormComponent } from '../site-message-form.component';
+import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
 import { siteScript } from '../site-shell';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
