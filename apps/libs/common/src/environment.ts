@@ -161,10 +161,9 @@ export const Environment = {
 
   /** The match that a new manager finds in the calendar. Its venues are addresses that the server keeps. */
   demoFixture: {
-    europeanVenue: { addressId: 1, addressBookId: 1, venueName: 'Home ground' },
-    pacificVenue: { addressId: 2, addressBookId: 1, venueName: 'Home ground' },
-    otherVenue: { addressId: 3, addressBookId: 1, venueName: 'Home ground' },
-    europeanMeetLocation: 'The clubhouse',
+    europeanVenue: { addressId: 1, addressBookId: 1 },
+    pacificVenue: { addressId: 2, addressBookId: 1 },
+    otherVenue: { addressId: 3, addressBookId: 1 },
     imageUrl: '',
   },
 

@@ -43,22 +43,23 @@ export function demoFixture(
 }
 
 function placeAndKit(timezone: string, text: (key: string) => string): Partial<EventFixture> {
+  const venueName = text('events.sample.venue');
   if (timezone.includes('Europe')) {
     return {
-      locationAddress: settings.europeanVenue,
-      meetLocation: settings.europeanMeetLocation,
+      locationAddress: { ...settings.europeanVenue, venueName },
+      meetLocation: text('events.sample.meet'),
       kit: text('events.sample.kits.europe'),
     };
   }
   if (/Pacific|Australia/.test(timezone)) {
     return {
-      locationAddress: settings.pacificVenue,
+      locationAddress: { ...settings.pacificVenue, venueName },
       meetLocation: '',
       kit: text('events.sample.kits.pacific'),
     };
   }
   return {
-    locationAddress: settings.otherVenue,
+    locationAddress: { ...settings.otherVenue, venueName },
     meetLocation: '',
     kit: text('events.sample.kits.others'),
   };
