@@ -13,6 +13,7 @@ import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directiv
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -37,6 +38,7 @@ type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
     DragScrollDirective,
     MemberDataComponent,
     MemberDetailsComponent,
+    PhonePipe,
     TranslatePipe,
     UserImageComponent,
     UserTimelineComponent,
