@@ -128,3 +128,36 @@ test('says when a film no longer shows what the post says', async ({ page, serve
   await builder.getByRole('button', { name: 'Done' }).first().click();
   await expect(builder.getByText('Changed since')).toBeVisible();
 });
+
+test('paints a photo out once it could be read, and asks before the paint is lost', async ({
+  page,
+  announced,
+}) => {
+  announced.push(/ERR_FAILED/);
+  await page.goto('/app/vimbly');
+  await page.locator('app-vimbly-left').getByRole('button', { name: 'Player', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  await builder.getByRole('button', { name: 'Generate' }).click();
+  await builder.getByRole('button', { name: 'Choose a player' }).click();
+  await page.locator('app-contact').first().click();
+  await builder.getByRole('button', { name: 'Choose from the library' }).click();
+  await page.locator('app-media-library img').first().click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await builder.getByRole('button', { name: 'Remove background' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click({ timeout: 30_000 });
+  const breaks = '**/originals/*';
+  await page.route(breaks, (route) => route.abort());
+  await builder.getByRole('button', { name: 'Paint over' }).click();
+  const painting = page.locator('app-club-media-edit-mask');
+  await expect(painting.getByRole('alert')).toContainText('couldn’t be loaded');
+  await page.unroute(breaks);
+  await painting.getByRole('button', { name: 'Try again' }).click();
+  await expect(painting.getByRole('button', { name: 'Use this' })).toBeEnabled();
+  await painting.getByRole('img', { name: /Paint over what/ }).click();
+  await painting.getByRole('button', { name: 'Close' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
+  await painting.getByRole('button', { name: 'Use this' }).click();
+  await expect(painting).toHaveCount(0);
+  await builder.getByRole('button', { name: 'Paint over' }).click();
+  await expect(painting.getByRole('button', { name: 'Take the paint off?' })).toBeVisible();
+});

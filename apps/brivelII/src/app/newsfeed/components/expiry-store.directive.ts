@@ -42,6 +42,8 @@ export class ExpiryStoreDirective {
   }
 
   private show(copy: string): void {
+    // The copy itself can't be shown: it would fail without end.
+    if (this.element.getAttribute('src') === copy) return;
     if (this.element.hasAttribute('src')) this.element.setAttribute('src', copy);
     else if (this.element.style.backgroundImage) {
       this.element.style.backgroundImage = `url("${copy.replace(/["\\\n]/g, encodeURIComponent)}")`;

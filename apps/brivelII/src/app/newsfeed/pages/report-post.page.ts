@@ -48,13 +48,15 @@ import { officersFor } from '../data/officers';
         [showCardOptions]="false"
         (recordReaction)="newsfeed.recordReaction($event.newsfeedPostId, $event.reactionTypeId)"
       />
-      <div>
-        <h2>{{ 'home.newsfeed.report.feedback' | translate }}</h2>
-        <p class="soft">{{ 'home.newsfeed.report.explain' | translate }}</p>
-        @if (clubOfficers().length > 1) {
-          <p class="soft">{{ 'home.newsfeed.report.several' | translate }}</p>
-        }
-      </div>
+      @if (clubOfficers().length) {
+        <div>
+          <h2>{{ 'home.newsfeed.report.feedback' | translate }}</h2>
+          <p class="soft">{{ 'home.newsfeed.report.explain' | translate }}</p>
+          @if (clubOfficers().length > 1) {
+            <p class="soft">{{ 'home.newsfeed.report.several' | translate }}</p>
+          }
+        </div>
+      }
       @if (loadingWelfareUser()) {
         <ion-skeleton-text animated />
       } @else if (!everybody()) {

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ionic } from '@app/shared/ionic';
@@ -55,11 +56,21 @@ export class DrillLinkComponent {
     const field = { type: 'url', placeholder: `e.g. ${drillExample}`, value: videoExample } as const;
     const address = await this.alerts.type('Give me drill link', undefined, field, 'Go');
     if (!address) return;
-    const found = await this.loader.withLoader(() => this.drills.find(address)).catch(() => undefined);
-    if (!found) return void this.toasts.presentToast('Vimbly.builder.components.media.noDrill');
-    const film = await this.utils.getUrl(found);
+    const found = await this.loader
+      .withLoader(async () => {
+        const drill = await this.drills.find(address);
+        return drill && { drill, film: await this.utils.getUrl(drill) };
+      })
+      .catch((error: unknown) => {
+        console.warn('The drill was not looked up', error);
+        return error instanceof ReadableError ? error.message : 'platform.failed';
+      });
+    if (!found || typeof found === 'string') {
+      return void this.toasts.presentToast(found || 'Vimbly.builder.components.media.noDrill');
+    }
+    const { drill, film } = found;
     this.changed.emit({
-      ...{ drill: undefined, session: undefined, vodix: undefined, ...found },
+      ...{ drill: undefined, session: undefined, vodix: undefined, ...drill },
       ...(film.includes('.mp4') && { filePathMp4: film, expiryStartTime: Date.now() }),
     });
   }

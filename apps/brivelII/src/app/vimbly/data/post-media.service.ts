@@ -55,8 +55,7 @@ export class PostMediaService {
   ): Promise<string | undefined> {
     const clubMediaUrl = this.media.isSafariSwapper(true, item);
     const inputs = { clubMediaUrl, mask, mimeType: item.mimeType, socialPost, currentClub };
-    const dark = { cssClass: 'bottom-sheet dark fullHeight', backdropDismiss: false };
-    return this.player.whileHidden(() => this.modals.open(editMask, inputs, dark));
+    return this.player.whileHidden(() => this.modals.open(editMask, inputs, look));
   }
 
   /** In the frame that the post has for a player, unless its section knows another one. */

@@ -21,6 +21,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
@@ -62,6 +63,7 @@ const AT_ONCE = 20;
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactRowComponent,
+    NotLoadedComponent,
     TranslatePipe,
     UnpublishedComponent,
     UserImageComponent,
@@ -101,7 +103,8 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 
   /** Undefined while they load. */
   private readonly everybody = signal<{ all: Contact[]; near: Contact[] } | undefined>(undefined);
-  protected readonly isLoading = computed(() => !this.everybody());
+  protected readonly failed = signal(false);
+  protected readonly isLoading = computed(() => !this.everybody() && !this.failed());
   protected readonly teamsList = signal<readonly ContactLabel[]>([]);
   protected readonly team = signal<ContactLabel | undefined>(undefined);
   protected readonly isSearch = signal(false);
@@ -231,7 +234,8 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   /** A search typed meanwhile finds them as soon as they are there. */
-  private async load(): Promise<void> {
+  protected async load(): Promise<void> {
+    this.failed.set(false);
     const labels = await firstKnown(this.labelService.allContactLabels);
     const byId = labelsById(labels);
     const sections = new Set(
@@ -241,6 +245,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     );
     const ids = [...sections].filter((id) => id > 0);
     const found = await this.members.getMembersInSections(ids, labels);
+    if (!found) return this.failed.set(true);
     const club = this.club();
     const usable = (contacts: Contact[], mayBeNew: boolean) =>
       this.utils.sortContacts(
@@ -252,8 +257,8 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
         ),
       );
     this.everybody.set({
-      all: found ? usable(found.allMembers, true) : [],
-      near: found ? usable(found.membersInSection, false) : [],
+      all: usable(found.allMembers, true),
+      near: usable(found.membersInSection, false),
     });
   }
 

@@ -9,14 +9,14 @@ import {
   viewChild,
 } from '@angular/core';
 import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -32,12 +32,11 @@ const STRIP_HEIGHT = 40;
 /** Paints over the parts of a picture or film that are not to be seen. Closes with the address of what was painted. */
 @Component({
   selector: 'app-club-media-edit-mask',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
   templateUrl: './edit-mask.page.html',
   styleUrl: './edit-mask.page.css',
 })
-export class ClubMediaEditMaskComponent extends ModalScreen<string> {
-  private readonly alerts = inject(AlertsService);
+export class ClubMediaEditMaskComponent extends FormScreen<string> {
   private readonly loader = inject(LoaderService);
   private readonly media = inject(ClubMediaService);
   private readonly toasts = inject(ToastService);
@@ -61,7 +60,8 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
   protected readonly showBlend = signal(false);
   protected readonly strokes = signal<readonly Stroke[]>([]);
   protected readonly isReady = signal(false);
-  protected readonly fault = signal('');
+  protected readonly failed = signal(false);
+  protected readonly hasChanges = computed(() => this.strokes().length > 0);
   protected readonly isVideo = computed(() => this.mimeType().includes('video'));
   /** Of a film, in seconds. */
   protected readonly rangeMax = signal(1);
@@ -74,7 +74,17 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
 
   constructor() {
     super();
-    afterNextRender(() => void this.loader.withLoader(() => this.load()).catch(() => undefined));
+    afterNextRender(() => void this.open());
+  }
+
+  protected async open(): Promise<void> {
+    this.failed.set(false);
+    try {
+      await this.loader.withLoader(() => this.load());
+    } catch (error) {
+      console.warn(`video load error on ${this.clubMediaUrl()}`, error);
+      this.failed.set(true);
+    }
   }
 
   protected start(event: PointerEvent): void {
@@ -154,16 +164,11 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
   }
 
   private async load(): Promise<void> {
-    try {
-      const address = storedAt(this.clubMediaUrl());
-      this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(proxyAddress(address));
-      const mask = this.mask();
-      if (mask) this.earlier = await loadPicture(mediaAddress(mask)).catch(() => undefined);
-    } catch (error) {
-      console.warn(`video load error on ${this.clubMediaUrl()}`, error);
-      this.fault.set('editMask.unreadable');
-      return;
-    }
+    const address = storedAt(this.clubMediaUrl());
+    this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(proxyAddress(address));
+    const mask = this.mask();
+    // Without it, what was painted before would be lost.
+    if (mask) this.earlier = await loadPicture(mediaAddress(mask));
     const { front } = this;
     const [width, height] =
       front instanceof HTMLVideoElement
@@ -175,6 +180,7 @@ export class ClubMediaEditMaskComponent extends ModalScreen<string> {
     Object.assign(this.thumb().nativeElement, { width: width * SMALL, height: height * SMALL });
     if (front instanceof HTMLVideoElement) await this.drawStrip(front);
     this.isReady.set(true);
+    this.failed.set(false);
     this.draw();
   }
 
