@@ -43,6 +43,15 @@ test('an explanation closes with the Escape key, also where a tap beside it does
   await expect(explanation).toBeHidden();
 });
 
+test('a dialog that a tap beside it leaves open closes with the Escape key', async ({ page }) => {
+  await page.goto('/app/media');
+  await page.getByRole('button', { name: /^Filter/ }).click();
+  const dialog = page.locator('ion-modal.show-modal');
+  await expect(dialog.getByRole('heading', { name: 'Filter' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(dialog).toBeHidden();
+});
+
 test('what is opened by a key has the focus and names the window, and gives both back', async ({ page }) => {
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'Only a wide window shows both');
   await page.goto('/app/events');

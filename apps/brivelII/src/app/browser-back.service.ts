@@ -62,7 +62,7 @@ export class BrowserBackService {
     fromEvent<PopStateEvent>(window, 'popstate', { capture: true })
       .pipe(takeUntilDestroyed())
       .subscribe((event) => this.move(event));
-    // Ionic leaves a popover open that a tap beside it doesn't close, and any while a toast is shown.
+    // Ionic leaves open what a tap beside it doesn't close, and any popover while a toast is shown.
     fromEvent<KeyboardEvent>(document, 'keydown', { capture: true })
       .pipe(
         filter(({ key, isComposing }) => key === 'Escape' && !isComposing),
@@ -108,7 +108,7 @@ export class BrowserBackService {
 
   private escape(event: KeyboardEvent): void {
     const top = this.top();
-    if (top?.overlay.localName !== 'ion-popover') return;
+    if (top?.overlay.localName !== 'ion-popover' && !(top && hasWayOut(top.overlay))) return;
     event.stopPropagation();
     void this.close(top);
   }
@@ -144,6 +144,13 @@ const mustBeAnswered = (overlay: Overlay) =>
   overlay.localName === 'ion-alert' && !(overlay as HTMLIonAlertElement).backdropDismiss;
 
 const isModal = (overlay: Overlay): overlay is HTMLIonModalElement => overlay.localName === 'ion-modal';
+
+/** A tap beside it does nothing, but a button on its top leads out. */
+const hasWayOut = (overlay: Overlay) =>
+  isModal(overlay) &&
+  !overlay.backdropDismiss &&
+  overlay.showBackdrop &&
+  !!overlay.querySelector('app-modal-head ion-button');
 
 const mayStay = (overlay: Overlay) =>
   mustBeAnswered(overlay) ||
