@@ -14,8 +14,13 @@ function setUp() {
   const answering = new Answering(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
   /** Fails in the words of a refusal. */
-  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+  const ask = async <M extends Method>(
+    name: string,
+    method: M,
+    fields: Request<M>,
+    waited = 0,
+  ): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID(), waited } };
     const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
     const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
     if (responseType === 'error') throw new Error(responseMessage);
@@ -254,11 +259,15 @@ it('tells answers and history only to those whom they concern', async () => {
   expect((await sees(coach)).length).toBeGreaterThan(2);
 
   const secret = (await answers('Noor Haddad')).find(({ sensitive }) => sensitive);
-  const value = { userAccountId: sami, textValue: 'Ring me first' };
-  const answer = (name: string) =>
-    ask(name, 'answerRegistrationOption', { registrationOption: { ...secret!, value } });
+  const answer = (name: string, textValue = 'Ring me first', waited = 0) => {
+    const value = { userAccountId: sami, textValue };
+    return ask(name, 'answerRegistrationOption', { registrationOption: { ...secret!, value } }, waited);
+  };
   await expect(answer(coach)).rejects.toThrow('may not');
   await answer('Noor Haddad');
+  // What a phone without a network has kept since yesterday undoes no newer answer.
+  const late = await answer('Noor Haddad', 'Nothing', 86_400_000);
+  expect(late.registrationOption.value).toMatchObject({ textValue: 'Ring me first' });
   expect([await sees(coach), await sees('Noor Haddad')].map((seen) => seen.includes(true))).toEqual([
     false,
     true,
