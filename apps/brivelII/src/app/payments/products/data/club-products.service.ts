@@ -158,7 +158,8 @@ export class ClubProductsService {
   }
 
   /** Certain products, the deleted ones too. False after a failure, which the person is told of. */
-  async getStripeProduct(stripeProductIds: number[]): Promise<Product[] | false> {
+  async getStripeProduct(stripeProductIds: number[], fresh = false): Promise<Product[] | false> {
+    if (fresh) this.requests.forget('stripeProduct');
     const key = stripeProductIds.join('_');
     const answer = await this.requests.told(
       this.requests.shared('stripeProduct', { stripeProductIds }, key, SHARED),

@@ -9,6 +9,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason, ConcessionType, Product, ProductTypeRecord } from '@common/wire/payments/products';
 import { ClubProductsService } from './club-products.service';
 import { isAskedFor } from './concession-rows';
+import { mergedProduct } from './merged-product';
 import { setupNewProduct } from './new-product';
 import { ProductFormService } from './product-form.service';
 import { inOrder } from './product-picture';
@@ -80,8 +81,15 @@ export class ProductEditingService {
     };
   }
 
-  /** Also takes back the concessions and pictures that it had before. False when it wasn't saved. */
-  async save(product: Product, stored: Product | undefined): Promise<Product | false> {
+  /**
+   * Also takes back the concessions and pictures that it had before, and leaves what another administrator has changed
+   * meanwhile. False when it wasn't saved.
+   */
+  async save(edited: Product, stored: Product | undefined): Promise<Product | false> {
+    const found = stored ? await this.cps.getStripeProduct([stored.stripeProductId], true) : [];
+    if (!found) return false;
+    const [latest] = found;
+    const product = stored && latest ? mergedProduct(edited, stored, latest) : edited;
     const concessions = product.concessionaryProducts.filter(isAskedFor);
     const medias = inOrder(product.clubMedias).map(({ clubMediaId }) => clubMediaId);
     const answer = await this.cps.saveProduct(product, concessions, medias);

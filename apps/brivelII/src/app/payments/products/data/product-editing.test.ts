@@ -14,7 +14,7 @@ async function open(name: string) {
   const products = [...shopOf(device.world)('saltmarsh').products.values()];
   const running = Math.max(...products.map(({ clubSeasonId }) => clubSeasonId));
   const earlier = products.find(({ clubSeasonId }) => clubSeasonId < running)!;
-  return { editing, running, earlier };
+  return { editing, running, earlier, world: device.world };
 }
 
 it('edits a product of an earlier season in that season, and begins new ones in the one that runs', async () => {
@@ -29,4 +29,19 @@ it('lets a treasurer add products, but not change them', async () => {
   const { editing, earlier } = await open('Bo Li');
   expect(await editing.load('membership')).toHaveProperty('product');
   expect(await editing.load(String(earlier.stripeProductId))).toBe(false);
+});
+
+it('leaves what another administrator has changed of a product meanwhile', async () => {
+  const { editing, world } = await open('Gwenllian Prys-Abercrombie');
+  const { products } = shopOf(world)('saltmarsh');
+  const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
+  const { stripeProductId: id } = hoodie;
+  const setup = await editing.load(String(id));
+  if (!setup) throw new Error('It is not there');
+  products.set(id, { ...hoodie, description: 'Softer', instalmentCount: 2, instalmentCost: 16 });
+  const displayOptions = setup.product.displayOptions ?? {};
+  const saved = editing.save({ ...setup.product, displayOptions, cost: 35, costCash: 35 }, setup.stored);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await saved).toMatchObject({ description: 'Softer', cost: 35, instalmentCount: 1 });
+  expect(products.get(id)).toMatchObject({ description: 'Softer', cost: 35, title: 'Club hoodie' });
 });

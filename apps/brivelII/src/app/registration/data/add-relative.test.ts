@@ -1,0 +1,26 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import type { ClubRecord } from '@common/wire/session';
+import { BehaviorSubject } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { AddRelativeService } from './add-relative.service';
+
+it('asks a member under 18 for a guardian, and again in a week after they turned back', async () => {
+  vi.useFakeTimers();
+  const { user } = await signIn('Tomasz Quill');
+  const marks = new BehaviorSubject<Record<string, { name: string; latestDate: number }>>({});
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  Object.assign(TestBed.inject(UserActionService), {
+    hasAction: (name: string) => new BehaviorSubject(marks.value[name] ?? false),
+    record: (name: string) => marks.next({ ...marks.value, [name]: { name, latestDate: Date.now() } }),
+  });
+  const service = TestBed.inject(AddRelativeService);
+  const starts = async (days: number, addressBookId = 1) => {
+    vi.advanceTimersByTime(days * 86_400_000);
+    await service.guardianCheck(user.value, { club: 'saltmarsh', addressBookId } as ClubRecord);
+    return confirm.mock.calls.length;
+  };
+  expect([await starts(0), await starts(1), await starts(1, 2), await starts(7)]).toEqual([1, 1, 2, 3]);
+});
