@@ -50,6 +50,23 @@ it('shows who came to a section to those who keep its books, and to others only 
   expect(await count()).toBeLessThan(all);
 });
 
+it('still knows who came to a venue after it got another name', async () => {
+  const world = new World();
+  const { userAccountId: userId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const request = { method: 'kestroCheckIns', club: 'saltmarsh', kestroUrl, startDate: -1, endDate: -1 };
+  const count = async () => {
+    const metadata = { uuid: crypto.randomUUID() };
+    const text = await new Answering(world).answer({ ...request, metadata }, { userId });
+    return JSON.parse(text ?? '').responseData.checkIns.length;
+  };
+  const before = await count();
+  expect(before).toBeGreaterThan(0);
+  const { venues } = calendarOf(world, 'saltmarsh');
+  const ground = [...venues.values()].find((venue) => venue.kestroUrl === kestroUrl)!;
+  venues.set(ground.addressId, { ...ground, venueName: 'Ferry Lane' });
+  expect(await count()).toBe(before);
+});
+
 it('keeps phone numbers and health from officers who look after other things', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');

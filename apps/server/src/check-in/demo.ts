@@ -1,9 +1,9 @@
 import { startOf } from '@common/events';
 import { fullName } from '@common/members';
-import type { CheckInReportRow } from '@common/wire/check-in';
 import { day, Dice } from '../demo/tools';
 import { eventsOf } from '../events/state';
 import type { World } from '../world';
+import type { KeptRow } from './locations';
 
 const visitors = [
   ['Agnieszka Łuczak', '07700 900417', 'agnieszka@visitor.example'],
@@ -13,7 +13,7 @@ const visitors = [
 ] as const;
 
 /** Who came to the club's venues in the last two weeks. */
-export function demoCheckIns(world: World, club: string): CheckInReportRow[] {
+export function demoCheckIns(world: World, club: string): KeptRow[] {
   const dice = new Dice(24);
   const events = [...eventsOf(world)(club).values()].filter(
     (event) =>
@@ -27,6 +27,7 @@ export function demoCheckIns(world: World, club: string): CheckInReportRow[] {
       const place = {
         eventFixtureId: event.eventFixtureId,
         venueName: event.locationAddress?.venueName ?? '',
+        addressId: event.locationAddress?.addressId,
         symptomFree: true,
         riskAware: true,
       };
@@ -34,7 +35,7 @@ export function demoCheckIns(world: World, club: string): CheckInReportRow[] {
         .members(club)
         .filter(({ roles }) => roles.some(({ teamId }) => event.contactLabelIds.includes(teamId)))
         .filter(() => dice.chance(0.35))
-        .flatMap(({ userAccountId }): CheckInReportRow[] => {
+        .flatMap(({ userAccountId }): KeptRow[] => {
           const account = world.accounts.get(userAccountId);
           if (!account) return [];
           const number = account.mobiles[0]?.number ?? '';
@@ -54,7 +55,7 @@ export function demoCheckIns(world: World, club: string): CheckInReportRow[] {
           ];
         });
       const [name, number, email] = dice.pick(visitors);
-      const visitor: CheckInReportRow = {
+      const visitor: KeptRow = {
         ...{ ...place, userAccountId: 0, name, number, mobileNumber: number, email },
         checkInTime: arrival(),
         clubMarketing: !!email && dice.chance(0.6),

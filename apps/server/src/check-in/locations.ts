@@ -11,7 +11,9 @@ import { textOf } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
-interface KeptRow extends CheckInReportRow {
+export interface KeptRow extends CheckInReportRow {
+  /** The venue, which may get another name. */
+  addressId?: number;
   /** When it began on the device of who checked in. */
   begun?: number;
 }
@@ -88,7 +90,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     riskAware: data.riskAware === true,
     clubMarketing: data.clubMarketing === true,
     ehParticipation: data.ehParticipation === true,
-    venueName: venue.venueName,
+    ...{ venueName: venue.venueName, addressId: venue.addressId },
     selfCheckIn: data.who === 'myself',
     managerCheckIn: false,
     checkInType: userId ? 'APP' : 'WEB',
@@ -99,7 +101,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
 }
 
 export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
-  const row = { ...kept, begun: undefined };
+  const row = { ...kept, begun: undefined, addressId: undefined };
   const event = calendar.events.get(row.eventFixtureId);
   return event ? { ...row, eventFixture: shownEvent(calendar, event) } : row;
 }
