@@ -1,13 +1,29 @@
+import { isLiveEvent, startOf } from '@common/events';
 import type { Competition, CompetitionData, EventsMethods, EventVenue } from '@common/wire/events';
 import { venueWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
 import { isNone } from '../doors';
-import { type Handlers, insist } from '../handlers';
+import { type Handlers, insist, type Session } from '../handlers';
 import { writable } from '../writing';
 import { competition as competitionDoor, venue } from './doors';
+import { announce, now } from './events';
 import { calendarOf, venueAt } from './state';
 import { EventView } from './view';
+
+const SOON = 7 * 86_400_000;
+
+/** All events at a venue are where it says. Who may be about to leave for one hears of it at once. */
+function moveEvents(session: Session, locationAddress: EventVenue): void {
+  const view = new EventView(session);
+  const editedDate = now(view);
+  for (const event of view.calendar.events.values()) {
+    if (event.locationAddress?.addressId !== locationAddress.addressId || !isLiveEvent(event)) continue;
+    const moved = { ...event, locationAddress, editedDate };
+    view.calendar.events.set(event.eventFixtureId, moved);
+    if (Math.abs(startOf(event) - Date.now()) < SOON) announce(view, session, moved);
+  }
+}
 
 export const competitionHandlers: Handlers<EventsMethods> = {
   allCompetitions: (_, { world, club }) => ({
@@ -90,6 +106,9 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       ...(isTaken && { kestroUrl: '' }),
     };
     venues.set(addressId, saved);
+    // Looking at an event finds out where its venue is on the map: nobody has to hear of that.
+    const isNews = Object.keys(address).some((name) => !['latitude', 'longitude'].includes(name));
+    if (known && isNews && (saved.deleted ?? -1) === -1) moveEvents(session, saved);
     return { address: saved };
   },
 };

@@ -474,6 +474,33 @@ it('leaves a ground with a printed check-in code to who keeps the check-in', asy
   expect(address).toMatchObject({ kestroUrl: 'ours', addressId: ground.addressId });
 });
 
+it('has all events at a venue where it is by now, and tells who may be about to leave', async () => {
+  const { ask, world } = setUp();
+  const { events } = calendarOf(world, 'saltmarsh');
+  const event = [...events.values()].find(
+    ({ startDate, locationAddress }) => locationAddress && startDate > Date.now(),
+  )!;
+  events.set(event.eventFixtureId, { ...event, startDate: Date.now() + 60_000, matchTime: -1 });
+  const ground = event.locationAddress!;
+  const save = (fields: Partial<EventVenue>) =>
+    ask('Gwenllian Prys-Abercrombie', 'saveAddress', { address: { ...ground, ...fields } });
+  const pushed: number[] = [];
+  world.deliver = ({ data }) =>
+    pushed.push((data as { eventFixture?: EventFixture }).eventFixture?.eventFixtureId ?? 0);
+  await save({ latitude: 50.7 });
+  expect(pushed).toEqual([]);
+  await save({ address1: '1 New Road' });
+  expect(pushed).toContain(event.eventFixtureId);
+  const there = [...events.values()].filter(
+    ({ locationAddress }) => locationAddress?.addressId === ground.addressId,
+  );
+  expect(new Set(there.map(({ locationAddress }) => locationAddress?.address1))).toEqual(
+    new Set(['1 New Road']),
+  );
+  await save({ deleted: Date.now() });
+  expect(there[0]?.locationAddress?.deleted).toBe(-1);
+});
+
 it('hands on the check-in code of a deleted venue, which comes back without it', async () => {
   const { ask, world } = setUp();
   const ground = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;

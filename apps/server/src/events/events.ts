@@ -235,7 +235,7 @@ export function concerned({ calendar }: EventView, session: Session, event: Kept
 }
 
 /** Tells whom it concerns. What has become a draft disappears from the calendars of those who may not know it now. */
-function announce(view: EventView, session: Session, event: KeptEvent, before?: KeptEvent): void {
+export function announce(view: EventView, session: Session, event: KeptEvent, before?: KeptEvent): void {
   const people = concerned(view, session, event);
   session.push('saveEvent', { eventFixture: told(event) }, people);
   if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;

@@ -88,6 +88,11 @@ export class PublishedSite {
     return this.files.has(templateOf(url));
   }
 
+  /** Whether the page shows how something was before this time. */
+  isBefore(url: string, time: number): boolean {
+    return (this.drawn.get(templateOf(url)) ?? time) < time;
+  }
+
   /** Whether the page has to be drawn before somebody sees it. */
   isDue(url: string): boolean {
     return !this.hasPage(url) || this.stale.has(url);

@@ -5,7 +5,7 @@ import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
-import { calendarOf } from '../events/state';
+import { calendarOf, type KeptEvent } from '../events/state';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
@@ -137,6 +137,9 @@ const coming = new WeakMap<World, Map<string, Promise<void>>>();
 /** What the demo clubs published before this server started is drawn when somebody first asks for it. */
 async function bring(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
+  const event = eventAt(world, club, url);
+  // Its venue may have moved, or somebody changed it who publishes nothing.
+  if (event && published.isBefore(url, event.editedDate)) published.outdatePage(url);
   const noPartials = published.has('partials/menu.ejs');
   if (published.isDue(url) && wasPublished(world, club, site, url)) {
     await drawOnce(world, club, writeDrawing({ page: url, partials: [], noPartials }));
@@ -203,13 +206,16 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   return showsEvent(world, club, url) ?? false;
 }
 
+const eventPage = /^events\/event\/(\d+)$/;
+
+const eventAt = (world: World, club: string, url: string): KeptEvent | undefined =>
+  calendarOf(world, club).events.get(Number(eventPage.exec(url)?.[1]));
+
 /** Whether visitors may see an event, by the address of its page; nothing for other pages. */
 function showsEvent(world: World, club: string, url: string): boolean | undefined {
-  const [, id] = /^events\/event\/(\d+)$/.exec(url) ?? [];
-  if (!id) return undefined;
-  const calendar = calendarOf(world, club);
-  const event = calendar.events.get(Number(id));
-  if (!event || !isLiveEvent(event) || !calendar.isAnnounced(event)) return false;
+  if (!eventPage.test(url)) return undefined;
+  const event = eventAt(world, club, url);
+  if (!event || !isLiveEvent(event) || !calendarOf(world, club).isAnnounced(event)) return false;
   return !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents;
 }
 
