@@ -54,3 +54,25 @@ test('who keeps the books takes what somebody owes beside the table', async ({ p
   expect(server.received('paidByBACS')).toHaveLength(1);
   await expect(table.getByRole('button', { name: 'Noor Haddad', exact: true })).toHaveCount(0);
 });
+
+test.describe('on an upright tablet', () => {
+  test.use({ viewport: { width: 700, height: 900 } });
+
+  test('what lies over the table leads back to it', async ({ page }, { project }) => {
+    test.skip(project.name === 'phone', 'The centre needs a wide window');
+    await page.goto('/app/manage/md/paymentCenter/memberships');
+    await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
+    const table = page.locator('app-centre-memberships');
+    await table.locator('tbody button').first().click();
+    await expect(table).toBeHidden();
+    await page.goBack();
+    await expect(table).toBeVisible();
+
+    await page.getByRole('button', { name: 'Tools', exact: true }).click();
+    await page.getByRole('button', { name: 'Close', exact: true }).click();
+    const boxes = table.locator('tbody').getByRole('checkbox');
+    for (const at of [0, 1]) await boxes.nth(at).check();
+    await table.getByRole('button', { name: 'Assign', exact: true }).last().click();
+    await expect(page.getByText('Choose type', { exact: true })).toBeVisible();
+  });
+});

@@ -9,7 +9,8 @@ type Overlay =
   | HTMLIonPopoverElement
   | HTMLIonActionSheetElement
   | HTMLIonAlertElement
-  | HTMLIonMenuElement;
+  | HTMLIonMenuElement
+  | (HTMLElement & { close: () => unknown });
 
 /** What an entry of the history says that was made for something over a page. */
 interface Cover {
@@ -33,6 +34,7 @@ const events = [
     `ion${name}WillDismiss`,
   ]),
   ['ionWillOpen', 'ionWillClose'],
+  ['pageCovered', 'pageUncovered'],
 ] as [string, string][];
 
 /**

@@ -2,6 +2,7 @@ import { Component, effect, inject, input, signal, viewChild } from '@angular/co
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { MembersTableComponent } from '../components/members-table.component';
@@ -11,14 +12,16 @@ import { MembersCenterSidePage } from './members-center-side.page';
 /** All members of the club in one table, and beside it what can be done for them. A phone has only a summary. */
 @Component({
   selector: 'app-members-center',
-  imports: [ionic, MembersCenterSidePage, MembersTableComponent],
+  imports: [ionic, CoversPageDirective, MembersCenterSidePage, MembersTableComponent],
   template: `
     @if (isMobile()) {
       <app-member-center-right />
     } @else {
       <div class="panes desk" [class.open]="pane.isOpen()">
         <app-members-center-main [waiting]="waiting()" [isHere]="isHere()" />
-        <div class="side"><ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" /></div>
+        <div class="side" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.clear()">
+          <ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" />
+        </div>
       </div>
     }
   `,

@@ -1,17 +1,19 @@
 import { Component, input } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClosePaneComponent } from '../components/close-pane.component';
 
 /** Explains beside the list what waits in it, and what a treasurer can do about it. */
 @Component({
   selector: 'app-auto-pay-disputes-info',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ClosePaneComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
         <ion-title>
           <h1>{{ 'autoPay.disputes.tab' | translate }}</h1>
         </ion-title>
+        <app-close-pane />
       </ion-toolbar>
     </ion-header>
     <ion-content>

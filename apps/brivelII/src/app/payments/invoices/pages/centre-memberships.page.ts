@@ -91,6 +91,7 @@ export class PaymentCentreMembershipsPage {
   protected readonly table = inject(MembershipsTableService);
 
   private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly segments = segments;
   protected readonly isKeyword = isMembershipKeyword;
   protected readonly sortKeys = sortKeys;
@@ -307,8 +308,14 @@ export class PaymentCentreMembershipsPage {
     if (table.isWriting()) return;
     if (!ids.length) return void table.pane.clear();
     table.selected.set(0);
-    if (table.pane.shows(membershipPurchase)) return;
-    void table.pane.show(membershipPurchase, {
+    // Where it covers the table, it waits until all are ticked.
+    if (this.isLarge()) void this.openPurchase();
+  }
+
+  protected async openPurchase(): Promise<void> {
+    const { table } = this;
+    if (table.pane.shows(membershipPurchase)) return table.pane.isOpen.set(true);
+    await table.pane.show(membershipPurchase, {
       targetUserAccountId: this.account.getCurrentUser().userAccountId,
       ...{ multiSelect: true, adminView: true, clubSeason: table.season() },
       callBack: (outcome: MembershipOutcome) => void this.assigned(outcome),

@@ -7,12 +7,13 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClosePaneComponent } from '../components/close-pane.component';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 
 /** Explains match fees and tickets, and reminds who still owes. */
 @Component({
   selector: 'app-match-fee-tickets-right-page',
-  imports: [ionic, OutstandingFeesComponent, TranslatePipe],
+  imports: [ionic, ClosePaneComponent, OutstandingFeesComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -28,6 +29,7 @@ import { OutstandingFeesComponent } from '../components/outstanding-fees.compone
             <ion-icon slot="icon-only" name="play-circle-outline" />
           </ion-button>
         </ion-buttons>
+        <app-close-pane />
       </ion-toolbar>
     </ion-header>
     <ion-content>

@@ -9,18 +9,20 @@ import { stable } from '@app/shared/stable';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { ClosePaneComponent } from '../components/close-pane.component';
 import { membershipTools } from '../data/membership-tools';
 
 /** What can be done with the table of memberships. */
 @Component({
   selector: 'app-membership-right-page',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ClosePaneComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
         <ion-title>
           <h1>{{ 'paymentCentre.tools.title' | translate }}</h1>
         </ion-title>
+        <app-close-pane />
       </ion-toolbar>
     </ion-header>
     <ion-content>

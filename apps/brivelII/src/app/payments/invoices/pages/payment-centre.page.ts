@@ -5,6 +5,7 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -16,7 +17,7 @@ import { centrePages } from '../data/centre-pages';
 /** Where treasurers keep the club's books: a table, and beside it what was chosen there. It needs a wide window. */
 @Component({
   selector: 'app-payment-centre',
-  imports: [ionic, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, CoversPageDirective, StandardHeaderComponent, TranslatePipe],
   template: `
     @if (isMobile()) {
       <ion-header>
@@ -53,24 +54,37 @@ import { centrePages } from '../data/centre-pages';
           <button type="button" class="skip" (click)="goToTools()">
             {{ 'paymentCentre.toTools' | translate }}
           </button>
-          <ion-segment
-            scrollable
-            [value]="page()"
-            [attr.aria-label]="'paymentCentre.title' | translate"
-            (ionChange)="open($event.detail.value)"
-          >
-            @for (one of pages(); track one.path) {
-              <ion-segment-button layout="icon-start" [value]="one.path">
-                {{ one.label() | translate }}
-                @if (one.count?.(); as count) {
-                  <ion-badge>{{ count }}</ion-badge>
-                }
-              </ion-segment-button>
-            }
-          </ion-segment>
+          <div class="tabs">
+            <ion-segment
+              scrollable
+              [value]="page()"
+              [attr.aria-label]="'paymentCentre.title' | translate"
+              (ionChange)="open($event.detail.value)"
+            >
+              @for (one of pages(); track one.path) {
+                <ion-segment-button layout="icon-start" [value]="one.path">
+                  {{ one.label() | translate }}
+                  @if (one.count?.(); as count) {
+                    <ion-badge>{{ count }}</ion-badge>
+                  }
+                </ion-segment-button>
+              }
+            </ion-segment>
+            <ion-button
+              class="narrow"
+              fill="outline"
+              size="small"
+              [attr.aria-label]="'paymentCentre.tools.title' | translate"
+              (click)="pane.isOpen.set(true)"
+            >
+              <ion-icon slot="icon-only" name="construct-outline" />
+            </ion-button>
+          </div>
           <div class="outlet"><ion-router-outlet /></div>
         </div>
-        <div #side class="side" tabindex="-1"><ion-nav class="paymentCenterRight" /></div>
+        <div #side class="side" tabindex="-1" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.clear()">
+          <ion-nav class="paymentCenterRight" (ionNavDidChange)="paneChanged()" />
+        </div>
       </div>
     }
   `,
@@ -79,11 +93,25 @@ import { centrePages } from '../data/centre-pages';
       display: flex;
       flex-direction: column;
     }
+    .tabs {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      padding: var(--space-3) var(--space-4) 0;
+    }
     ion-segment {
-      flex: none;
       inline-size: fit-content;
-      max-inline-size: calc(100% - 32px);
-      margin: var(--space-3) var(--space-4) 0;
+      min-inline-size: 0;
+    }
+    .narrow {
+      flex: none;
+      margin-inline-start: auto;
+    }
+    /* Else the tools stand beside the table. */
+    @media (width >= 769px) {
+      .narrow {
+        display: none;
+      }
     }
     ion-segment-button {
       --padding-start: var(--space-3);
@@ -150,6 +178,11 @@ export class PaymentCentrePage {
   constructor() {
     effect(() => this.pane.attach(this.nav()));
     inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
+  }
+
+  /** A page beside the table may have been closed by its own button: then the table is what the person wants to see. */
+  protected async paneChanged(): Promise<void> {
+    if (await this.pane.isAtRoot()) this.pane.isOpen.set(false);
   }
 
   protected goToTools(): void {

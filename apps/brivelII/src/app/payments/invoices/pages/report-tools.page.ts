@@ -5,13 +5,14 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClosePaneComponent } from '../components/close-pane.component';
 
 const DAY = 86_400_000;
 
 /** Explains the reports, and adds up what the club can expect each day. */
 @Component({
   selector: 'app-reports-right-page',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ClosePaneComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -27,6 +28,7 @@ const DAY = 86_400_000;
             <ion-icon slot="icon-only" name="play-circle-outline" />
           </ion-button>
         </ion-buttons>
+        <app-close-pane />
       </ion-toolbar>
     </ion-header>
     <ion-content>

@@ -1,0 +1,22 @@
+import { Component, inject } from '@angular/core';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Leads from the tools back to the table, where they cover it. */
+@Component({
+  selector: 'app-close-pane',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <ion-buttons>
+      <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="pane.isOpen.set(false)">
+        <ion-icon slot="icon-only" name="close" />
+      </ion-button>
+    </ion-buttons>
+  `,
+  host: { class: 'back', slot: 'end' },
+})
+export class ClosePaneComponent {
+  protected readonly pane = inject(RightPaneService);
+}
