@@ -106,15 +106,15 @@ it('keeps the newer word when an older one comes late from a phone without a net
   const { ask, id, next } = setUp();
   const juniors = answer(next('Under 12 Otters'), id(son));
   await ask(player, 'respondToEvent', { ...juniors, responseType: 'No' }, 2000);
-  const late = await ask(coach, 'respondToEvent', juniors, 60_000);
+  const late = await ask(coach, 'respondToEvent', juniors, 600_000);
   expect(late.eventUser.responseType).toBe('No');
-  // Her own came in their order.
-  expect((await ask(player, 'respondToEvent', juniors, 1000)).eventUser.responseType).toBe('Yes');
+  // Her next one came a little faster than the first.
+  expect((await ask(player, 'respondToEvent', juniors, 5000)).eventUser.responseType).toBe('Yes');
 
   const { eventFixtureId } = next('Under 12 Otters', 'Training');
   const mark = { eventFixtureId, targetUserAccountId: id(son), notifyUser: false };
   await ask(coach, 'selectForEvent', { ...mark, position: '' });
-  expect((await ask(coach, 'dropFromEvent', mark, 60_000)).eventUser.selected).toBeGreaterThan(0);
+  expect((await ask(coach, 'dropFromEvent', mark, 600_000)).eventUser.selected).toBeGreaterThan(0);
   expect((await ask(coach, 'dropFromEvent', mark)).eventUser.selected).toBe(-1);
 });
 

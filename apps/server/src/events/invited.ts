@@ -43,7 +43,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const { userAccountId } = place;
     insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This is no answer');
     // Somebody of the family has answered since, while this one waited for a network.
-    if ((place.respondedDate ?? -1) > session.saidAt) return { eventUser: view.withPayment(event, place) };
+    if (session.isOlderThan(place.respondedDate)) return { eventUser: view.withPayment(event, place) };
     view.insistMayAnswer(event, place, responseType);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
@@ -73,7 +73,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     })),
   dropFromEvent: ({ notifyUser, ...who }, session) =>
     markPlace(session, who, notifyUser, ({ selected }) =>
-      selected > session.saidAt ? {} : { selected: -1, draftSelection: -1, acknowledgedSelection: -1 },
+      session.isOlderThan(selected) ? {} : { selected: -1, draftSelection: -1, acknowledgedSelection: -1 },
     ),
   setEventUserType: ({ userType, player, ...who }, session) =>
     managePlace(session, who, false, (place) => ({
