@@ -123,7 +123,9 @@ test('makes a video of the weekend’s matches', async ({ page }) => {
   await expect(rows).toHaveCount(count - 1);
   await expect(poster).toContainText(/come and watch/i);
 
+  await builder.getByLabel('Second line').fill('Derby weekend');
   await builder.getByRole('button', { name: 'Done' }).first().click();
+  await expect(poster).toContainText(/derby weekend/i);
   await builder.getByRole('button', { name: 'Generate' }).click();
   await page.getByRole('button', { name: 'Have a look' }).click({ timeout: 90_000 });
   const video = page.locator('app-vimbly-preview video');

@@ -5,18 +5,21 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { CRICKET, hasScore } from '@common/scores';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import type { NameFormat } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventModificationsService } from '../data/event-modifications.service';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
+import { isGoal } from '../data/render-modifications.service';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { fixtureForm, selectEvent } from '../vimbly.screens';
 import { FixtureLineComponent } from './fixture-line.component';
 import { NameFormatComponent } from './name-format.component';
 import { SectionFrameComponent } from './section-frame.component';
+
+const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
 
 /** The match that a post is about. */
 @Component({
@@ -104,7 +107,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     return !!match && hasScore(match) && !this.isCricket();
   });
   protected readonly hasScorers = computed(
-    () => this.post().type === 'result' && !this.isCricket() && !!this.match()?.statistics,
+    () => this.post().type === 'result' && !this.isCricket() && !!this.match()?.statistics?.some(isNamed),
   );
 
   /** Offers matches that were played for a result, and else those to come. */

@@ -54,7 +54,6 @@ import { SectionFrameComponent } from './section-frame.component';
       <ion-input
         fill="outline"
         labelPlacement="stacked"
-        [debounce]="1000"
         [label]="'Vimbly.builder.components.events.subHeading' | translate"
         [value]="data().subHeading"
         (ionInput)="writeHeading($event.detail.value)"
