@@ -1,18 +1,29 @@
 import type { Product } from '@common/wire/payments/products';
 import { usedOptions } from './sent-product';
 
+/** What was changed of a record since it was opened, over what others have made of it meanwhile. */
+export function merged<Row extends object>(edited: Row, opened: Row, latest: Row): Row {
+  const own = changedNames(edited, opened).map((name) => [name, edited[name]]);
+  return { ...edited, ...latest, ...Object.fromEntries(own) };
+}
+
 /** A price and how it is paid are one thing: half of each would be a plan that nobody wanted. */
 const price = /^(cost|instalment|vat|currency|paymentDue|autoPay)/;
 
-/** What was changed of a product since it was opened, over what others have made of it meanwhile. */
 export function mergedProduct(edited: Product, opened: Product, latest: Product): Product {
-  const names = Object.keys({ ...latest, ...edited }) as (keyof Product)[];
-  const isChanged = (name: keyof Product) => textOf(edited, name) !== textOf(opened, name);
-  const hasNewPrice = names.some((name) => price.test(name) && isChanged(name));
-  const own = names.filter((name) => (price.test(name) ? hasNewPrice : isChanged(name)));
-  return { ...edited, ...latest, ...Object.fromEntries(own.map((name) => [name, edited[name]])) };
+  // Editors fill in options where there are none.
+  const [mine, before] = [edited, opened].map((product) => ({
+    ...product,
+    displayOptions: usedOptions(product.displayOptions),
+  })) as [Product, Product];
+  const hasNewPrice = changedNames(mine, before).some((name) => price.test(name));
+  const others = Object.entries(hasNewPrice ? mine : latest).filter(([name]) => price.test(name));
+  return { ...merged(mine, before, latest), ...Object.fromEntries(others) };
 }
 
-/** Editors fill in what is empty. */
-const textOf = (product: Product, name: keyof Product) =>
-  JSON.stringify((name === 'displayOptions' ? usedOptions(product.displayOptions) : product[name]) || null);
+const changedNames = <Row extends object>(edited: Row, opened: Row) => {
+  const textOf = (row: Row, name: keyof Row) => JSON.stringify(row[name] || null);
+  return (Object.keys(edited) as (keyof Row & string)[]).filter(
+    (name) => textOf(edited, name) !== textOf(opened, name),
+  );
+};

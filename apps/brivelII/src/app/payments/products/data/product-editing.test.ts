@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
+import { merged } from './merged-product';
 import { ProductEditingService } from './product-editing.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -44,4 +45,11 @@ it('leaves what another administrator has changed of a product meanwhile', async
   await vi.advanceTimersByTimeAsync(1000);
   expect(await saved).toMatchObject({ description: 'Softer', cost: 35, instalmentCount: 1 });
   expect(products.get(id)).toMatchObject({ description: 'Softer', cost: 35, title: 'Club hoodie' });
+});
+
+it('leaves of a group what somebody else has changed', () => {
+  const opened = { heading: 'Passes', description: '', linkedProducts: [1, 2], clubMedia: undefined };
+  const edited = { ...opened, clubMedia: null, linkedProducts: [2, 1] };
+  const latest = { ...opened, heading: 'Season passes', linkedProducts: [1] };
+  expect(merged<object>(edited, opened, latest)).toEqual({ ...latest, linkedProducts: [2, 1] });
 });

@@ -120,7 +120,11 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   protected readonly isLiveEditable = computed(() => !this.clubSeason()?.live);
 
   protected readonly save = new Task(async () => {
-    const saved = await this.cps.saveClubSeason(this.season());
+    // Another administrator may have changed the rest meanwhile.
+    const seasons = this.isNew() ? [] : await this.cps.getAllClubSeasons({ force: true });
+    if (!seasons) return;
+    const latest = seasons.find(({ clubSeasonId }) => clubSeasonId === this.season().clubSeasonId);
+    const saved = await this.cps.saveClubSeason({ ...this.season(), ...latest, ...this.changes() });
     if (saved) await this.close(saved);
   });
 

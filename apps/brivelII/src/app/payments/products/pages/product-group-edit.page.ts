@@ -15,6 +15,8 @@ import { addIcons } from 'ionicons';
 import { ProductImagesComponent } from '../components/product-images.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
+import { merged } from '../data/merged-product';
+import { ProductGroupService } from '../data/product-group.service';
 import { iconOf, kindIcons } from '../data/product-kinds';
 import { productPicture } from '../data/product-picture';
 
@@ -29,6 +31,7 @@ const SHORTEST = 3;
 })
 export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
   private readonly cps = inject(ClubProductsService);
+  private readonly groups = inject(ProductGroupService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
 
@@ -71,12 +74,18 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
 
   protected readonly save = new Task(async () => {
     const [clubMedia = null] = this.media();
-    const saved = await this.cps.saveProductGroup({
-      productGroupId: this.productGroup()?.productGroupId ?? -1,
-      clubSeasonId: this.productGroup()?.clubSeasonId ?? this.currentSeasonId(),
+    const opened = this.productGroup();
+    const edited: ProductGroup = {
+      productGroupId: opened?.productGroupId ?? -1,
+      clubSeasonId: opened?.clubSeasonId ?? this.currentSeasonId(),
       ...{ heading: this.heading().trim(), description: this.description().trim(), clubMedia },
       linkedProducts: this.linked().map(({ link }) => link),
-    });
+    };
+    // Another administrator may have changed other parts of it meanwhile.
+    const found = opened && (await this.groups.getClubProductGroups(opened.clubSeasonId));
+    if (found === false) return;
+    const latest = found?.productGroups.find((group) => group.productGroupId === opened?.productGroupId);
+    const saved = await this.cps.saveProductGroup(opened && latest ? merged(edited, opened, latest) : edited);
     if (saved) await this.close(saved.productGroup);
   });
 
