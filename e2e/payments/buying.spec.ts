@@ -58,6 +58,20 @@ test.describe('a family', () => {
 test.describe('a treasurer', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
+  test('has no card without a membership while the club can’t say what was paid', async ({
+    page,
+    server,
+  }) => {
+    await page.goto('/app/payments');
+    const cards = page.locator('app-membership-cards');
+    const open = page.getByRole('button', { name: 'Memberships', exact: true });
+    await expect(open).toBeVisible();
+    server.trouble('getMembershipInvoiceReport', { refuse: 'Not today' });
+    await open.click();
+    await cards.getByRole('button', { name: 'Try again' }).click();
+    await expect(cards.getByText('Adult membership')).toBeVisible();
+  });
+
   test('isn’t asked to pay again while the club can’t say what was paid', async ({ page, server }) => {
     server.trouble('getMembershipInvoiceReport', { refuse: 'Not today' });
     await page.goto('/app/payments');

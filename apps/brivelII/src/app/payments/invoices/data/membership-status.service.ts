@@ -27,7 +27,9 @@ export class MembershipStatusService {
       .filter(({ contactLabelId }) => own.has(contactLabelId))
       .flatMap((label) => this.getParentSection(label, labels)?.contactLabelId ?? []);
     const [checked] = await this.check([contact], new Set([...own, ...sections]));
-    return checked?.checkedMembership ?? { hasMembership: false, notRequired: true };
+    if (checked?.checkedMembership) return checked.checkedMembership;
+    const isUnknown = (await this.cps.getLatestClubSeason()) !== null;
+    return { hasMembership: false, notRequired: true, ...(isUnknown && { isUnknown }) };
   }
 
   /** The same people with their `checkedMembership`, of what the given teams require, or else their own. */

@@ -16,6 +16,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -43,6 +44,7 @@ const MOST_TILT = 9;
     ClubCrestComponent,
     DateTimePipe,
     DependantInEventComponent,
+    NotLoadedComponent,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -70,7 +72,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     { equal: (some, others) => idsOf(some) === idsOf(others) },
   );
   /** What each of them has paid for, and the season. */
-  private readonly checked = resource({
+  protected readonly checked = resource({
     params: stable(() => this.people()),
     loader: async ({ params: people }) => {
       const labels = await firstValueFrom(this.labels.currentContactLabels.pipe(filter((all) => !!all)));
@@ -85,6 +87,12 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     },
   });
   protected readonly isLoading = this.checked.isLoading;
+  /** A card without a membership would say that there is none. */
+  protected readonly isUnknown = computed(
+    () =>
+      !this.isLoading() &&
+      !(this.checked.hasValue() && this.checked.value().memberships.every((one) => !one?.isUnknown)),
+  );
   protected readonly holders = computed(() => {
     const { season, memberships } = this.checked.hasValue()
       ? this.checked.value()
