@@ -11,6 +11,16 @@ test('a visitor reads what the app does', async ({ page }) => {
 test.describe('for an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
+  test('an explanation that could not be loaded can be asked for again', async ({ page, server }) => {
+    await page.goto('/app/manage/editTeams');
+    const more = page.getByRole('button', { name: 'Learn more' });
+    await expect(more).toBeVisible();
+    server.trouble('findSitesPages', { refuse: 'Not today' });
+    await more.click();
+    await page.locator('ion-modal').getByRole('button', { name: 'Try again' }).click();
+    await expect(page.getByText('Put members into teams, and give each team its managers.')).toBeVisible();
+  });
+
   test('the demos lead from a problem to its guide', async ({ page }) => {
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Club tools', exact: true }).click();

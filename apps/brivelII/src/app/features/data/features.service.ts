@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
 import { toObservable } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import type { HelpEntry } from '@app/area-slots';
@@ -37,6 +37,9 @@ export class FeaturesService {
 
   private readonly features = new BehaviorSubject<Feature[]>([]);
   private readonly infoPages = new BehaviorSubject<SitePage[]>([]);
+  private readonly missing = signal<readonly object[]>([]);
+  /** Some of the help couldn't be read: what isn't found may be explained all the same. */
+  readonly isPartial = computed(() => this.missing().length > 0);
   private readonly loading = new Map<object, Promise<void>>();
 
   constructor() {
@@ -102,7 +105,13 @@ export class FeaturesService {
     const running =
       this.loading.get(held) ??
       read()
-        .then((found) => found && held.next(found))
+        .then((found) => {
+          this.missing.update((before) => {
+            const others = before.filter((one) => one !== held);
+            return found === false ? [...others, held] : others;
+          });
+          if (found) held.next(found);
+        })
         .then(() => void this.loading.delete(held));
     this.loading.set(held, running);
     return running;

@@ -71,8 +71,13 @@ export class FeaturePageComponent extends ModalScreen<void> {
   protected readonly failed = computed(
     () =>
       this.templateData() === false ||
-      (!this.loading.running() && !this.pages().length && !this.features().length),
+      (!this.loading.running() &&
+        ((!this.pages().length && !this.features().length) || (!this.isExplained() && this.fs.isPartial()))),
   );
+  private readonly isExplained = computed(() => {
+    const { page, tabs = [] } = this.featureData() ?? {};
+    return !!page || tabs.length > 0;
+  });
 
   protected readonly segments = computed(() => {
     const data = this.featureData();
