@@ -108,17 +108,26 @@ export class ManageKestroPage {
     params: () => ({ club: this.currentClub().club, asked: this.asked() }),
     loader: () => this.events.getEventFixtureAddresses(),
   });
+  private readonly coded = computed(() => {
+    const venues = this.venues.hasValue() && this.venues.value();
+    return venues ? venues.filter(({ kestroUrl }) => kestroUrl) : undefined;
+  });
+  /** Who came stays on the list also after the last code was taken away. */
+  private readonly hadCheckIns = resource({
+    params: () => (this.coded()?.length === 0 ? this.currentClub().club : undefined),
+    loader: async () => !!((await this.kcs.getCheckInData('', -1, -1)) || []).length,
+  });
   /** Undefined until they are known, and after a failure. */
   protected readonly kestroLocations = computed((): EventVenue[] | undefined => {
-    const venues = this.venues.hasValue() && this.venues.value();
-    if (!venues) return undefined;
-    const locations = venues.filter(({ kestroUrl }) => kestroUrl);
+    const locations = this.coded();
+    if (!locations || (!locations.length && this.hadCheckIns.isLoading())) return undefined;
     const all: EventVenue = {
       addressId: -1,
       addressBookId: this.currentClub().addressBookId,
       venueName: this.language.text('manageClub.kestro.allLocations'),
     };
-    if (locations.length < 2) return locations.length ? [...locations, all] : [];
+    if (!locations.length) return this.hadCheckIns.value() ? [all] : [];
+    if (locations.length < 2) return [...locations, all];
     return [all, ...locations];
   });
   protected readonly venuesFailed = computed(() => !this.venues.isLoading() && this.venues.value() === false);

@@ -345,7 +345,11 @@ export class PublishService {
   /** Answers why it wasn't done, or with no text. */
   private async runTask(task: PublishTask, isBackground: boolean): Promise<string> {
     const notWritten = 'website.publish.notWritten';
-    if (task.isRoutesFile) return (await this.publishRoutesConfig()) ? '' : notWritten;
+    // Old addresses belong to those of the site, and may be all that was changed.
+    if (task.isRoutesFile) {
+      const isDone = (await this.publishRoutesConfig()) && (await this.publishRedirectsNow());
+      return isDone ? '' : notWritten;
+    }
     const reason = await this.readers.build(task.pages, isBackground);
     const redirected = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
