@@ -94,5 +94,13 @@ test.describe('an administrator', () => {
       .last()
       .click();
     expect((await report).suggestedFilename()).toMatch(/^trackTrace-All_locations-Check-ins-/);
+
+    await page.getByRole('button', { name: 'Change', exact: true }).click();
+    await page.getByRole('button', { name: 'Tern Point Sports Hall', exact: true }).click();
+    await page.getByRole('button', { name: 'Edit', exact: true }).click();
+    await page.getByRole('button', { name: 'Stop check-in here', exact: true }).click();
+    await page.getByRole('button', { name: 'Stop', exact: true }).click();
+    await expect(page.getByRole('button', { name: 'Edit', exact: true })).toBeHidden();
+    await expect(page.getByText(name, { exact: true })).toBeVisible();
   });
 });
