@@ -38,6 +38,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -226,6 +227,8 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   private readonly connection = toSignal(inject(ConnectionBannerService).status);
   protected readonly isOffline = computed(() => !['', 'scheduled'].includes(this.connection() ?? ''));
   private isLeft = false;
+  private readonly pane = inject(RightPaneService);
+  private readonly wayOut = () => this.onCancel();
   protected readonly accepted = 'image/*,video/*,application/pdf';
 
   protected readonly card = computed(() => {
@@ -293,11 +296,15 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
       const asked = this.asked();
       untracked(() => void this.count(asked));
     });
+    effect(() => {
+      if (!this.isModal() && this.adminSource()) this.pane.wayOut = this.wayOut;
+    });
   }
 
   /** The files of a message that wasn't sent must not go out with the next one. */
   ngOnDestroy(): void {
     this.isLeft = true;
+    if (this.pane.wayOut === this.wayOut) this.pane.wayOut = undefined;
     this.picker.removeFilesFor(target);
   }
 

@@ -19,7 +19,7 @@ import { MembersCenterSidePage } from './members-center-side.page';
     } @else {
       <div class="panes desk" [class.open]="pane.isOpen()">
         <app-members-center-main [waiting]="waiting()" [isHere]="isHere()" />
-        <div class="side" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.clear()">
+        <div class="side" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.turnBack()">
           <ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" />
         </div>
       </div>

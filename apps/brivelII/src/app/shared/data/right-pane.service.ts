@@ -7,6 +7,8 @@ import type { IonNav } from '@ionic/angular/ion-nav';
 export class RightPaneService {
   /** Without room for two it covers the table. */
   readonly isOpen = signal(false);
+  /** Of the page on top, when it asks before it is left, or somebody waits for its end. */
+  wayOut?: () => Promise<unknown>;
   private nav?: IonNav;
   private top?: unknown;
   /** One step after the other: a stack that still moves takes no other page. */
@@ -49,6 +51,11 @@ export class RightPaneService {
       this.top = undefined;
       if (await nav.canGoBack()) await nav.popToRoot({ animated: false });
     });
+  }
+
+  /** For the browser's way back. */
+  async turnBack(): Promise<void> {
+    await (this.wayOut ?? (() => this.clear()))();
   }
 
   /** Whether only the first page is there, once nothing moves any more. */

@@ -82,7 +82,7 @@ import { centrePages } from '../data/centre-pages';
           </div>
           <div class="outlet"><ion-router-outlet /></div>
         </div>
-        <div #side class="side" tabindex="-1" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.clear()">
+        <div #side class="side" tabindex="-1" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.turnBack()">
           <ion-nav class="paymentCenterRight" (ionNavDidChange)="paneChanged()" />
         </div>
       </div>
