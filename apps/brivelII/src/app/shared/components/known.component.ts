@@ -1,8 +1,11 @@
-import { Component, computed, input, output, type Resource } from '@angular/core';
+import { Component, computed, effect, input, output, type Resource, signal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NotLoadedComponent } from './not-loaded.component';
+
+/** Longer than a slow answer takes. */
+const PATIENCE = 15_000;
 
 /**
  * Stands beside what a screen shows of something it asked for, and speaks while there is nothing to show: its shape
@@ -22,6 +25,9 @@ import { NotLoadedComponent } from './not-loaded.component';
             }
           </ion-list>
         </ng-content>
+        @if (isLate()) {
+          <p class="late" role="status">{{ 'shared.late' | translate }}</p>
+        }
       }
       @case ('failed') {
         <app-not-loaded role="alert" (again)="again.emit()" />
@@ -48,6 +54,12 @@ import { NotLoadedComponent } from './not-loaded.component';
     :host {
       display: contents;
     }
+    .late {
+      padding: var(--space-3) var(--space-4);
+      color: var(--ink-soft);
+      text-align: center;
+      text-wrap: balance;
+    }
     .empty ion-icon {
       font-size: 56px;
       color: var(--ink-soft);
@@ -71,6 +83,19 @@ export class KnownComponent {
     if (known === false) return 'failed';
     return known === null || (Array.isArray(known) && !known.length) ? 'none' : 'known';
   });
+  /** What stays unanswered is asked again and again: who waits hears that nobody has forgotten them. */
+  protected readonly isLate = signal(false);
+
+  constructor() {
+    effect((onCleanup) => {
+      if (this.state() !== 'unknown') return;
+      const timer = setTimeout(() => this.isLate.set(true), PATIENCE);
+      onCleanup(() => {
+        clearTimeout(timer);
+        this.isLate.set(false);
+      });
+    });
+  }
 }
 
 function valueOf(known: Known<unknown> | Resource<unknown>): unknown {
