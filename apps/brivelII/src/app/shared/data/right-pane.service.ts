@@ -58,6 +58,12 @@ export class RightPaneService {
     await (this.wayOut ?? (() => this.clear()))();
   }
 
+  /** For who leaves the table: false when the page beside it has asked, and the person wants to stay. */
+  async mayGo(): Promise<boolean> {
+    await this.wayOut?.();
+    return !this.wayOut;
+  }
+
   /** Whether only the first page is there, once nothing moves any more. */
   async isAtRoot(): Promise<boolean> {
     await this.last;

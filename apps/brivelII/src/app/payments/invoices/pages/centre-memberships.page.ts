@@ -153,6 +153,10 @@ export class PaymentCentreMembershipsPage {
       });
   }
 
+  canDeactivate(): Promise<boolean> {
+    return this.table.pane.mayGo();
+  }
+
   private isInSight(): boolean {
     return isShown(this.host.closest('.panes'));
   }

@@ -146,6 +146,10 @@ export class MatchFeeTicketsPage {
     });
   }
 
+  canDeactivate(): Promise<boolean> {
+    return this.pane.mayGo();
+  }
+
   protected setSearchType(type: Report): void {
     if (type === this.ticketType()) return;
     this.ticketType.set(type);

@@ -8,6 +8,7 @@ import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import type { SegmentCustomEvent } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -59,7 +60,7 @@ import { centrePages } from '../data/centre-pages';
               scrollable
               [value]="page()"
               [attr.aria-label]="'paymentCentre.title' | translate"
-              (ionChange)="open($event.detail.value)"
+              (ionChange)="open($event)"
             >
               @for (one of pages(); track one.path) {
                 <ion-segment-button layout="icon-start" [value]="one.path">
@@ -201,9 +202,11 @@ export class PaymentCentrePage {
     void this.tutorials.openTutorial('paymentsCenter', '');
   }
 
-  protected async open(path: unknown): Promise<void> {
-    if (path === this.page()) return;
+  protected async open({ detail, target }: SegmentCustomEvent): Promise<void> {
+    if (detail.value === this.page()) return;
     const base = this.router.url.split('/paymentCenter')[0] ?? '';
-    await this.navigation.navigateRoot(`${base}/paymentCenter/${String(path)}`, { animated: false });
+    await this.navigation.navigateRoot(`${base}/paymentCenter/${String(detail.value)}`, { animated: false });
+    // Somebody may want to go on writing beside the table.
+    target.value = this.page();
   }
 }
