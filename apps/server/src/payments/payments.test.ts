@@ -483,6 +483,14 @@ it('tells a team what its members paid for an evening of their whole section, wi
   const [row] = (await summary(quiz.contactLabelIds[0]!)) ?? [];
   expect(row).toMatchObject(sums);
   expect(row?.event.spacesTaken).toBe(2);
+
+  // Who looks after the team finds behind the sums who has paid, though others manage the evening.
+  const known = async (by: string) => {
+    const asked = { eventFixtureId: quiz.eventFixtureId, refresh: true };
+    const { summary: all } = await ask(by, 'getEventInvoiceSummary', asked);
+    return all.flatMap(({ paidInvoices, owingInvoices }) => [...paidInvoices, ...owingInvoices]).length;
+  };
+  expect([await known('Maëlle Kowalczyk'), await known('Tomasz Quill')]).toEqual([3, 0]);
 });
 
 it('charges the people of a match once, each as the last time', async () => {

@@ -11,7 +11,7 @@ import { allow, insist, type Fields, type Handlers, type Named, type Session } f
 import { isOfSeason } from '../doors';
 import { counts, isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { placesIn, soldPlaces, spacesTaken } from './places';
-import { billsFor, collectsAt, collectsFor, concernsFamily, reportedTo, seenBy } from './rights';
+import { billsFor, collectsFor, reportedTo, seenBy, toldTo } from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
   invoiceReport: (filter, session) => ({ stripeInvoices: billsFor(session)(report(filter, session)) }),
@@ -34,12 +34,10 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const view = new EventView(session);
     const event = view.find(named);
     const { eventFixtureId } = event;
-    const mayKnow = collectsAt(view, event, session);
+    // Of an event for a whole section, managers of a team know what their members owe.
+    const isTold = toldTo(session);
     const invoices = ledgerOf(session.world)(session.club).live(
-      (invoice) =>
-        invoice.eventFixtureId === eventFixtureId &&
-        !isCredit(invoice) &&
-        (mayKnow || concernsFamily(invoice, session)),
+      (invoice) => invoice.eventFixtureId === eventFixtureId && !isCredit(invoice) && isTold(invoice),
     );
     // What was refunded is among the paid ones, but pays for nobody.
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
@@ -65,10 +63,14 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     return { summary: feeRows({ ...filter, eventTypes: ticketed(eventType) }, session, isShown) };
   },
   managerMatchFeeSummary: (filter, session) => ({
-    summary: feeRows({ ...managed(filter, session), eventTypes: ['Fixture'] }, session),
+    summary: feeRows({ ...managed(filter, session), eventTypes: ['Fixture'] }, session, toldTo(session)),
   }),
   managerTicketSummary: ({ eventType, ...filter }, session) => ({
-    summary: feeRows({ ...managed(filter, session), eventTypes: ticketed(eventType) }, session),
+    summary: feeRows(
+      { ...managed(filter, session), eventTypes: ticketed(eventType) },
+      session,
+      toldTo(session),
+    ),
   }),
 };
 

@@ -121,18 +121,19 @@ export function seenBy(session: Session): (invoice: KeptInvoice) => boolean {
   return (invoice) => session.speaksFor(invoice.userAccountId) || isForThem(invoice);
 }
 
-/** What may be sent of some invoices: those that somebody pays, has or collects. */
-export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) => Invoice[] {
+/** Of which invoices somebody is told: those that they or their members pay, have or collect. */
+export function toldTo(session: Session): (invoice: KeptInvoice) => boolean {
   const isSeen = seenBy(session);
+  return (one) => isSeen(one) || concernsFamily(one, session) || collectsAtEvent(session, one.eventFixtureId);
+}
+
+export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) => Invoice[] {
+  const isTold = toldTo(session);
   return (invoices) =>
-    invoices
-      .filter(
-        (one) => isSeen(one) || concernsFamily(one, session) || collectsAtEvent(session, one.eventFixtureId),
-      )
-      .map(({ unseen, ...invoice }) => {
-        void unseen;
-        return invoice;
-      });
+    invoices.filter(isTold).map(({ unseen, ...invoice }) => {
+      void unseen;
+      return invoice;
+    });
 }
 
 export function billFor(session: Session, kept: KeptInvoice): Invoice {

@@ -177,7 +177,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   );
   protected readonly sold = computed(() => {
     const summary = this.summary();
-    return (summary && spacesSold(summary)) || (this.event()?.spacesTaken ?? 0);
+    // Who looks after one team knows only its invoices, and the event's places all the same.
+    return (summary && (summary.spacesTaken ?? spacesSold(summary))) || (this.event()?.spacesTaken ?? 0);
   });
   protected readonly shown = computed(() =>
     this.rows().filter(({ eventStatus }) => eventStatus === this.currentSection()),
