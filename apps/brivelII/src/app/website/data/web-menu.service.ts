@@ -107,7 +107,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
 
   /** What all pages share was published. */
   setPublished(): Promise<boolean> {
-    return this.write(undefined, (menu) => ({ ...menu, lastPublishedTimestamp: Date.now() }));
+    const publishedLook = lookOf(this.clubs.getCurrentClub());
+    return this.write(undefined, (menu) => ({ ...menu, lastPublishedTimestamp: Date.now(), publishedLook }));
   }
 
   /** Asks first, then gives the club the menu that new sites begin with. True once that was done. */
@@ -166,7 +167,17 @@ export class WebMenuService extends SiteData<SiteMenu> {
     }
     this.take(menu);
     void this.moveToNewSeason(club);
+    void this.followClub(club, menu);
     return true;
+  }
+
+  /** The club has another name, badge or colours since its site was published: each page shows them. */
+  private async followClub(club: ClubRecord, menu: SiteMenu): Promise<void> {
+    const { publishedLook, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;
+    const isOther = !!publishedLook && publishedLook !== lookOf(club);
+    if (isOther && lookEditedTimestamp <= lastPublishedTimestamp && this.writer.mayEdit(club)) {
+      await this.lookChanged();
+    }
   }
 
   private take(menu: SiteMenu): void {
@@ -244,6 +255,11 @@ export class WebMenuService extends SiteData<SiteMenu> {
     if (isMoved) await this.write(undefined, move);
   }
 }
+
+const lookOf = ({ title, groupIcon, bannerImage, branding }: ClubRecord): string => {
+  const { bgColor, textColor, highlight, logo } = branding;
+  return JSON.stringify([title, groupIcon, bannerImage, bgColor, textColor, highlight, logo]);
+};
 
 /** Older files lack some of the parts, and default ones the names of their entries. */
 function whole(menu: SiteMenu): SiteMenu {
