@@ -1,6 +1,8 @@
 import { inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 
 /** A page of the payment centre, in the order of its tabs. */
@@ -22,6 +24,15 @@ export const centrePages = (): CentrePage[] => [
   { path: 'reports', label: () => 'paymentCentre.reports' },
   { path: 'autoPayDisputes', ...disputes() },
 ];
+
+/** For a table with a page beside it, which another table takes the place of. In other parts of the app both are kept. */
+export function asksBeforeNextTable(): () => Promise<boolean> {
+  const [pane, router] = [inject(RightPaneService), inject(Router)];
+  return async () => {
+    const isNext = router.currentNavigation()?.finalUrl?.toString().includes('/paymentCenter');
+    return !isNext || pane.mayGo();
+  };
+}
 
 /** Monthly payments that members object to, or that failed. */
 function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {

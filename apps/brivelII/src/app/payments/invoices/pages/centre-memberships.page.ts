@@ -40,6 +40,7 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubCurrencyService } from '../../accounts/data/club-currency.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { SeasonSettingsService } from '../../products/data/season-settings.service';
+import { asksBeforeNextTable } from '../data/centre-pages';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { MembershipCellsService } from '../data/membership-cells.service';
 import {
@@ -153,9 +154,7 @@ export class PaymentCentreMembershipsPage {
       });
   }
 
-  canDeactivate(): Promise<boolean> {
-    return this.table.pane.mayGo();
-  }
+  readonly canDeactivate = asksBeforeNextTable();
 
   private isInSight(): boolean {
     return isShown(this.host.closest('.panes'));

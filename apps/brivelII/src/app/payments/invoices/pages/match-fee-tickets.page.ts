@@ -22,6 +22,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { leavesWithItsClub } from '../data/centre-club';
+import { asksBeforeNextTable } from '../data/centre-pages';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { feeTotals, placesSold, whoOwes } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
@@ -146,9 +147,7 @@ export class MatchFeeTicketsPage {
     });
   }
 
-  canDeactivate(): Promise<boolean> {
-    return this.pane.mayGo();
-  }
+  readonly canDeactivate = asksBeforeNextTable();
 
   protected setSearchType(type: Report): void {
     if (type === this.ticketType()) return;
