@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -61,6 +61,16 @@ export class WebsitePreviewPage {
   );
   /** How often something was written from here: it may stand on this page, too, as on the list of news. */
   private readonly written = signal(0);
+
+  constructor() {
+    // The page in sight may be deleted from the list beside it. The first page stays.
+    let found: string | undefined;
+    effect(() => {
+      const address = this.currentPage();
+      if (this.record()) found = address;
+      else if (this.pages() && found === address) this.currentPage.set('/');
+    });
+  }
 
   protected changeShape(shape: unknown): void {
     this.responsiveShape.set(shape === 'phone' ? 'phone' : 'desktop');
