@@ -189,7 +189,10 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     };
     const { clubName, dateSuffix, teamName, headline, headlineResult, sportName } = words;
     return {
-      ...{ lastEvent, clubName, dateSuffix, [this.teamKey()]: teamName, formatType: this.formatType() },
+      ...{ lastEvent, dateSuffix, formatType: this.formatType() },
+      // A club or team that is renamed later shows its new name.
+      ...(clubName !== own.clubName && { clubName }),
+      ...(teamName !== own.teamName && { [this.teamKey()]: teamName }),
       ...{ headline, headlineResult, sportName },
     };
   }
