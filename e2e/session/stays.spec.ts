@@ -5,20 +5,27 @@ import { askForCode, codeTo } from '../sign-in';
 const band = (page: Page) => page.locator('.band').first();
 const databases = (page: Page) =>
   page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name));
-/** The store writes every two seconds. */
-const saved = (page: Page) =>
+/** The store writes every two seconds, and each club's rows apart. */
+const saved = (page: Page, rows = 'clubs') =>
   expect
     .poll(() =>
       page.evaluate(async () => {
-        const request = indexedDB.open('managerMasterDB');
-        await new Promise((opened) => (request.onsuccess = opened));
-        const keys = request.result.transaction('chunks').objectStore('chunks').getAllKeys();
-        await new Promise((read) => (keys.onsuccess = read));
-        request.result.close();
-        return keys.result.join();
+        const found: IDBValidKey[] = [];
+        for (const { name } of await indexedDB.databases()) {
+          const request = indexedDB.open(name ?? '');
+          await new Promise((opened) => (request.onsuccess = opened));
+          const { result } = request;
+          if (result.objectStoreNames.contains('chunks')) {
+            const keys = result.transaction('chunks').objectStore('chunks').getAllKeys();
+            await new Promise((read) => (keys.onsuccess = read));
+            found.push(...keys.result);
+          }
+          result.close();
+        }
+        return found.join();
       }),
     )
-    .toContain('clubs');
+    .toContain(rows);
 const credentials = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter((key) => /user/i.test(key)));
 
@@ -58,6 +65,8 @@ test.describe('who is remembered', () => {
     await expect(page.locator('ion-skeleton-text')).toHaveCount(0);
     expect(asked()).toEqual([1, 1, 1, 1]);
     await saved(page);
+    await saved(page, 'contactLabels');
+    await saved(page, 'eventFixtures');
 
     await page.reload();
     await expect(page.locator('app-upcoming-events')).toBeVisible();
