@@ -1,7 +1,6 @@
 import type { FolderContents } from '@common/wire/club-folders';
-import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
+import { asking } from '../testing/asking';
 import { World } from '../world';
 
 const administrator = 'Gwenllian Prys-Abercrombie';
@@ -10,21 +9,7 @@ const player = 'Wren Ito';
 
 async function setUp() {
   const world = new World();
-  const answering = new Answering(world);
-  /** Fails in the words of a refusal. */
-  const ask = async <M extends Method>(
-    name: string,
-    method: M,
-    fields: Request<M>,
-    club = 'saltmarsh',
-  ): Promise<Reply<M>> => {
-    const envelope = { method, club, metadata: { uuid: crypto.randomUUID() } };
-    const { userAccountId: userId } = world.personNamed(name);
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId });
-    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
-    if (responseType === 'error') throw new Error(responseMessage);
-    return responseData;
-  };
+  const ask = asking(world);
   const look = async (sessionFolderId: number) =>
     (await ask(administrator, 'getFolder', { sessionFolderId })).docs;
   const idOf = (name: string, { folders }: FolderContents) =>
@@ -91,8 +76,8 @@ it('lets administrators and managers change what they may open, and nobody else'
 it('names only the club of a folder that belongs to another one', async () => {
   const { ask, committee } = await setUp();
   const asked = { sessionFolderId: committee };
-  expect(await ask(coach, 'findFolder', asked, 'brannocs')).toEqual({ expectedDravoVoucherId: 1 });
-  await expect(ask(coach, 'getFolder', asked, 'brannocs')).rejects.toThrow('can’t open');
+  expect(await ask(coach, 'findFolder', asked, { club: 'brannocs' })).toEqual({ expectedDravoVoucherId: 1 });
+  await expect(ask(coach, 'getFolder', asked, { club: 'brannocs' })).rejects.toThrow('can’t open');
 });
 
 it('opens a pack of drills to who has the offer', async () => {

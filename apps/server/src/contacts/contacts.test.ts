@@ -1,31 +1,17 @@
 import type { Contact } from '@common/wire/contacts';
-import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
 import type { File, PathRequest } from '../handlers';
+import { asking } from '../testing/asking';
 import { World } from '../world';
 import { rolesOf } from './roles';
 import { signInChangePaths } from './sign-in-changes';
 
 function setUp() {
   const world = new World();
-  const answering = new Answering(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
-  /** Fails in the words of a refusal. */
-  const ask = async <M extends Method>(
-    name: string,
-    method: M,
-    fields: Request<M>,
-    waited = 0,
-  ): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID(), waited } };
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
-    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
-    if (responseType === 'error') throw new Error(responseMessage);
-    return responseData;
-  };
+  const ask = asking(world);
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')?.teamId ?? 0;
   return { world, id, ask, otters };
 }
@@ -261,7 +247,7 @@ it('tells answers and history only to those whom they concern', async () => {
   const secret = (await answers('Noor Haddad')).find(({ sensitive }) => sensitive);
   const answer = (name: string, textValue = 'Ring me first', waited = 0) => {
     const value = { userAccountId: sami, textValue };
-    return ask(name, 'answerRegistrationOption', { registrationOption: { ...secret!, value } }, waited);
+    return ask(name, 'answerRegistrationOption', { registrationOption: { ...secret!, value } }, { waited });
   };
   await expect(answer(coach)).rejects.toThrow('may not');
   await answer('Noor Haddad');

@@ -1,11 +1,11 @@
 import { deadlinePassed } from '@common/events';
 import type { EventFixture, EventVenue } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
-import type { Method, Reply, Request } from '@common/wire/wire';
+import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
-import { Answering } from '../answering';
 import { clockOf } from '../clock';
+import { asking } from '../testing/asking';
 import { World } from '../world';
 import { eventLetters } from './letters';
 import { calendarOf, type KeptEvent } from './state';
@@ -17,21 +17,8 @@ const manager = 'Maëlle Kowalczyk';
 
 function setUp() {
   const world = new World();
-  const answering = new Answering(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
-  /** Fails in the words of a refusal. */
-  const ask = async <M extends Method>(
-    name: string,
-    method: M,
-    fields: Request<M>,
-    waited = 0,
-  ): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID(), waited } };
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
-    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
-    if (responseType === 'error') throw new Error(responseMessage);
-    return responseData;
-  };
+  const ask = asking(world);
   const { events } = calendarOf(world, 'saltmarsh');
   const team = (name: string) => world.teamsOf('saltmarsh').find((team) => team.name === name)?.teamId ?? 0;
   const next = (name: string, eventType = 'Fixture') =>
@@ -105,16 +92,18 @@ it('takes answers for oneself and one’s children, in time, while there is room
 it('keeps the newer word when an older one comes late from a phone without a network', async () => {
   const { ask, id, next } = setUp();
   const juniors = answer(next('Under 12 Otters'), id(son));
-  await ask(player, 'respondToEvent', { ...juniors, responseType: 'No' }, 2000);
-  const late = await ask(coach, 'respondToEvent', juniors, 600_000);
+  await ask(player, 'respondToEvent', { ...juniors, responseType: 'No' }, { waited: 2000 });
+  const late = await ask(coach, 'respondToEvent', juniors, { waited: 600_000 });
   expect(late.eventUser.responseType).toBe('No');
   // Her next one came a little faster than the first.
-  expect((await ask(player, 'respondToEvent', juniors, 5000)).eventUser.responseType).toBe('Yes');
+  expect((await ask(player, 'respondToEvent', juniors, { waited: 5000 })).eventUser.responseType).toBe('Yes');
 
   const { eventFixtureId } = next('Under 12 Otters', 'Training');
   const mark = { eventFixtureId, targetUserAccountId: id(son), notifyUser: false };
   await ask(coach, 'selectForEvent', { ...mark, position: '' });
-  expect((await ask(coach, 'dropFromEvent', mark, 600_000)).eventUser.selected).toBeGreaterThan(0);
+  expect((await ask(coach, 'dropFromEvent', mark, { waited: 600_000 })).eventUser.selected).toBeGreaterThan(
+    0,
+  );
   expect((await ask(coach, 'dropFromEvent', mark)).eventUser.selected).toBe(-1);
 });
 

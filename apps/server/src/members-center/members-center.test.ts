@@ -1,21 +1,14 @@
-import type { Method, Reply, Request } from '@common/wire/wire';
+import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
+import { asking } from '../testing/asking';
 import { World } from '../world';
 
 const administrator = 'Gwenllian Prys-Abercrombie';
 
 function setUp() {
   const world = new World();
-  const answering = new Answering(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
-  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
-    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
-    if (responseType === 'error') throw new Error(responseMessage);
-    return responseData;
-  };
+  const ask = asking(world);
   return { world, ask, id };
 }
 

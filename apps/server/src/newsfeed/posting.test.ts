@@ -1,22 +1,13 @@
 import type { ResourceTag } from '@common/wire/media';
-import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
-import { Answering } from '../answering';
 import { directoryOf } from '../contacts/state';
 import { mediaOf } from '../shared/media';
+import { asking } from '../testing/asking';
 import { World } from '../world';
 
 function setUp() {
   const world = new World();
-  const answering = new Answering(world);
-  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
-    const { userAccountId: userId } = world.personNamed(name);
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId });
-    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
-    if (responseType === 'error') throw new Error(responseMessage);
-    return responseData;
-  };
+  const ask = asking(world);
   return { world, ask };
 }
 const administrator = 'Gwenllian Prys-Abercrombie';

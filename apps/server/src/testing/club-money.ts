@@ -1,7 +1,6 @@
 import type { Product, SentConcession, SentProduct } from '@common/wire/payments/products';
-import type { Method, Reply, Request } from '@common/wire/wire';
-import { Answering } from '../answering';
 import { World } from '../world';
+import { asking } from './asking';
 
 export const treasurer = 'Bo Li';
 export const administrator = 'Gwenllian Prys-Abercrombie';
@@ -10,16 +9,8 @@ export const coach = 'Oluwaseun Adébáyò-Fairweather';
 /** A club whose people ask the server about money. */
 export async function setUp() {
   const world = new World();
-  const answering = new Answering(world);
   const id = (name: string) => world.personNamed(name).userAccountId;
-  /** Fails in the words of a refusal. */
-  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
-    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
-    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
-    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
-    if (responseType === 'error') throw new Error(responseMessage);
-    return responseData;
-  };
+  const ask = asking(world);
   const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
   const clubSeasonId = clubSeason?.clubSeasonId ?? 0;
   const products = async (season = clubSeasonId) =>

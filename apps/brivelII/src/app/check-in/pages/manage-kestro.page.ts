@@ -115,7 +115,11 @@ export class ManageKestroPage {
   /** Who came stays on the list also after the last code was taken away. */
   private readonly hadCheckIns = resource({
     params: () => (this.coded()?.length === 0 ? this.currentClub().club : undefined),
-    loader: async () => !!((await this.kcs.getCheckInData('', -1, -1)) || []).length,
+    loader: async () => {
+      const found = await this.kcs.getCheckInData('', -1, -1);
+      // The list says itself that it couldn't be loaded.
+      return !found || found.length > 0;
+    },
   });
   /** Undefined until they are known, and after a failure. */
   protected readonly kestroLocations = computed((): EventVenue[] | undefined => {

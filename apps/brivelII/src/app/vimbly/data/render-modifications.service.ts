@@ -294,6 +294,7 @@ export class RenderModificationsService {
 }
 
 export const isGoal = ({ event }: MatchStatistic) => ['goal', 'penalty'].includes(event?.keyName ?? '');
+
 /** Without a layer for an element of a list, which has its properties itself. */
 const keyOf = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);
 
