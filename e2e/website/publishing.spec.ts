@@ -1,4 +1,6 @@
+import type { PageLayout } from '../../apps/libs/common/src/wire/website';
 import { directoryOf } from '../../apps/server/src/contacts/state';
+import { asking } from '../../apps/server/src/testing/asking';
 import { sitesOf } from '../../apps/server/src/website/demo';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -77,6 +79,40 @@ test('a page that can’t be drawn stays as it was, and its webmaster reads why'
   expect(pageAt(world, 'joining').lastPublishedTimestamp).toBeLessThan(joining.editedTimestamp);
   await tasks.getByRole('button', { name: 'Close', exact: true }).click();
   await expect(tasks).toHaveCount(0);
+});
+
+test('who doesn’t want to be named any more, or leaves, is gone from the website, and no half-written text comes with that', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const { world } = server;
+  const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const agrees = (publicationConsent: boolean) => {
+    const { addressId } = world.membership('saltmarsh', wren!)!;
+    const { addressBookId } = world.clubs.get('saltmarsh')!;
+    const updateFields = { address: { publicationConsent } };
+    const fields = { addressId, addressBookId, targetUserAccountId: wren!, updateFields };
+    return asking(world)('Wren Ito', 'updateProfile', fields);
+  };
+  await agrees(true);
+  const { files } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const file = `${pageAt(world, 'about').data.srcUrl}.json`;
+  const layout = JSON.parse(files.get(file)!) as PageLayout;
+  const blockData = [wren!, noor!].map((userAccountId) => ({ userAccountId, title: 'Tea' }));
+  layout.subPages[0]!.blocks.push({ id: 'people', type: 'CONTACTS', blockData });
+  files.set(file, JSON.stringify(layout));
+  const named = async () => {
+    const text = await (await page.request.get('/sites/saltmarsh/about', late)).text();
+    return ['It began without a ball', 'Wren Ito', 'Noor Haddad'].filter((words) => text.includes(words));
+  };
+  expect(await named()).toEqual(['It began without a ball', 'Wren Ito', 'Noor Haddad']);
+
+  files.set(file, files.get(file)!.replace('It began without a ball', 'It began wi'));
+  await agrees(false);
+  expect(await named()).toEqual(['It began without a ball', 'Noor Haddad']);
+  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: noor! });
+  expect(await named()).toEqual(['It began without a ball']);
 });
 
 test('publishing waits for a lost connection, and then goes on', async ({

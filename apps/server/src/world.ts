@@ -1,6 +1,7 @@
 import { fullName } from '@common/members';
 import type { Unseen } from '@common/sight';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
 import type { Method, Push } from '@common/wire/wire';
 import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { seedClubs } from './demo/clubs';
@@ -94,6 +95,16 @@ export interface Member {
  */
 export type Purpose = 'site' | 'render' | 'registration' | 'assume' | 'link';
 
+/** A page of a club's website while it is drawn, and as visitors have it since then. */
+export interface DrawnPage {
+  since: number;
+  /** Everybody whom it may name. */
+  people: Set<number>;
+  /** Its record and its text: what somebody has begun to change later isn't for visitors yet. */
+  record?: SitePage;
+  text?: string;
+}
+
 /** A credential for one member, one club and one purpose. */
 export interface Pass {
   userAccountId: number;
@@ -103,6 +114,8 @@ export interface Pass {
   purpose?: Purpose;
   /** The one event to draw, with who plays. */
   eventFixtureId?: number;
+  /** The page that is drawn with it. */
+  drawn?: DrawnPage;
   /** When it ends; without it, it lasts until it is withdrawn. */
   until?: number;
 }
@@ -152,6 +165,8 @@ export class World {
 
   /** What an area does when somebody is no longer in a club. */
   readonly followLeaving: ((club: string, userAccountId: number) => void)[] = [];
+  /** The same when a member doesn't want to be named in public any more, or takes their picture away. */
+  readonly followHiding: ((club: string, userAccountId: number) => void)[] = [];
   /** What an area ends together with the server. */
   readonly followEnd: (() => void)[] = [];
 

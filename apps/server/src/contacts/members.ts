@@ -1,5 +1,5 @@
 import { countries, countryOf } from '@common/countries';
-import { isWaiting, readPosition } from '@common/members';
+import { isWaiting, readPosition, refusedToBeNamed } from '@common/members';
 import { type Rights, setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
 import type {
@@ -86,13 +86,13 @@ export const memberHandlers: Handlers<ContactsMethods> = {
           .filter((contact) => names.has(contact.email.toLowerCase()))
           .filter((contact) => view.seesDetails(contact) || hidesEmails)
       : [];
+    const known = [...asked, ...named].filter((contact) => view.knows(contact));
+    for (const { userAccountId } of known) session.pass?.drawn?.people.add(userAccountId);
     return {
-      contacts: [...asked, ...named]
-        .filter((contact) => view.knows(contact))
-        .map((contact) => {
-          const isNamed = hidesEmails && names.has(contact.email.toLowerCase());
-          return { ...view.show(contact), ...(isNamed && { email: contact.email }) };
-        }),
+      contacts: known.map((contact) => {
+        const isNamed = hidesEmails && names.has(contact.email.toLowerCase());
+        return { ...view.show(contact), ...(isNamed && { email: contact.email }) };
+      }),
     };
   }),
 
@@ -301,8 +301,15 @@ const administratorsOf = ({ world, club }: Session): number[] =>
 
 function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {
   const { addresses } = directoryOf(world);
-  addresses.set(member.addressId, { ...addresses.get(member.addressId), ...fields });
+  const before = addresses.get(member.addressId);
+  addresses.set(member.addressId, { ...before, ...fields });
   member.edited = Date.now();
+  const refuses = refusedToBeNamed({ address: fields }) && !refusedToBeNamed({ address: before });
+  if (refuses) hide(world, member.club, member.userAccountId);
+}
+
+function hide(world: World, club: string, userAccountId: number): void {
+  for (const follow of world.followHiding) follow(club, userAccountId);
 }
 
 function findAccount({ world }: Session, { email, mobileNumber }: Fields<NewContact>): Account | undefined {
@@ -473,7 +480,10 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   for (const field of profileFields) {
     if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
   }
-  if (fields.portraitSource === '') Object.assign(account, { portraitSource: '', hasProfileImage: false });
+  if (fields.portraitSource === '') {
+    Object.assign(account, { portraitSource: '', hasProfileImage: false });
+    for (const { club } of world.clubsOf(targetUserAccountId)) hide(world, club, targetUserAccountId);
+  }
   const last = world
     .clubsOf(userId)
     .find(({ dravoVoucherId }) => isIt(fields.lastDravoVoucherId, dravoVoucherId));

@@ -18,7 +18,10 @@ export const pageHandlers: Pick<
     const isProduct = options.club === 'brivel';
     const site = siteOf(session.world, isProduct ? product : session.clubRecord);
     const reader = { ...readerOf(session), ...(isProduct && { isMember: false, editsWebsite: false }) };
-    const asked = [...site.pages.values()].filter((page) => matches(page, options));
+    const { record } = session.pass?.drawn ?? {};
+    const asked = [...site.pages.values()]
+      .map((page) => (page.sitesPageId === record?.sitesPageId ? record : page))
+      .filter((page) => matches(page, options));
     return { sitesPages: asked.filter((page) => mayRead(page, reader)) };
   }),
 

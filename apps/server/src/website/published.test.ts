@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest';
-import { PublishedSite } from './published';
+import { asking } from '../testing/asking';
+import { World } from '../world';
+import { PublishedSite, publishedSite } from './published';
 
 const hour = 3_600_000;
 const include = (part: string) => `<%- include(viewPath + 'partials/${part}.ejs' ) %>`;
@@ -8,17 +10,14 @@ it('draws matches and calendars again after an hour or a change, and nothing els
   const site = new PublishedSite('/sites/tern');
   const later = Date.now() + hour + 1000;
   const file = (outputFilename: string, content: string) => ({ outputFilename, content });
-  site.put(
-    [
-      file('index.ejs', include('menu') + include('homeResults')),
-      file('partials/menu.ejs', ''),
-      file('partials/homeResults.ejs', ''),
-      file('matches.ejs', '<div class="calendar-table" caldata="/1/matches-data">'),
-      file('live.ejs', `<div class="refreshDue" refresh="${later - 10}" shortcode="tern">`),
-      file('about.ejs', 'caldata'),
-    ],
-    () => undefined,
-  );
+  site.put([
+    file('index.ejs', include('menu') + include('homeResults')),
+    file('partials/menu.ejs', ''),
+    file('partials/homeResults.ejs', ''),
+    file('matches.ejs', '<div class="calendar-table" caldata="/1/matches-data">'),
+    file('live.ejs', `<div class="refreshDue" refresh="${later - 10}" shortcode="tern">`),
+    file('about.ejs', 'caldata'),
+  ]);
   const routes = (now?: number) =>
     ['/', 'matches', 'live', 'about'].flatMap((url) => site.outdated(url, now));
   expect(routes()).toEqual([]);
@@ -39,18 +38,46 @@ it('lists the news with one tag, page by page, and offers only tags that tell th
     tags: 'News,Girls, boys',
     tagTitles: at ? ['News', 'Girls, boys'] : ['News'],
   }));
-  site.put(
-    [
-      {
-        outputFilename: 'news.ejs',
-        content: '<%= newsTags %>|<%= newsTag %>|<%= page %>|<%= newsJson.length %>',
-      },
-      { outputFilename: 'data/news_data.json', content: JSON.stringify(news) },
-    ],
-    () => undefined,
-  );
+  site.put([
+    {
+      outputFilename: 'news.ejs',
+      content: '<%= newsTags %>|<%= newsTag %>|<%= page %>|<%= newsJson.length %>',
+    },
+    { outputFilename: 'data/news_data.json', content: JSON.stringify(news) },
+  ]);
   expect(site.serve('news')).toBe('Girls, boys||1|14');
   expect(site.serve('news', { tag: 'Girls, boys', listPage: 2 })).toBe('Girls, boys|Girls, boys|2|13');
   expect(site.serve('news', { tag: '<script>' })).toBe('Girls, boys||1|14');
   expect(site.serve('news', { isGone: (url) => url !== 'n0' })).toBe('||1|1');
+});
+
+it('gives nobody a page that names who refused or left, before it is drawn again', async () => {
+  const world = new World();
+  const ask = asking(world);
+  const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const agrees = (publicationConsent: boolean) => {
+    const { addressId } = world.membership('saltmarsh', wren!)!;
+    const updateFields = { address: { publicationConsent } };
+    const fields = { addressId, addressBookId: 101, targetUserAccountId: wren!, updateFields };
+    return ask('Wren Ito', 'updateProfile', fields);
+  };
+  const site = publishedSite(world, 'saltmarsh');
+  const put = (url: string, people: number[], since = Date.now() + 1) =>
+    site.put([{ outputFilename: `${url}.ejs`, content: url }], { since, people: new Set(people) });
+  const online = () => ['about', 'squad', 'rules'].filter((url) => site.serve(url));
+  await agrees(true);
+  put('about', [wren!, noor!]);
+  put('squad', [noor!]);
+  put('rules', []);
+
+  await agrees(false);
+  expect(online()).toEqual(['squad', 'rules']);
+  expect(site.isDue('about')).toBe(true);
+  // This one was begun while she could still be named.
+  put('about', [wren!], Date.now() - 1000);
+  expect(online()).toEqual(['squad', 'rules']);
+  put('about', [wren!]);
+  expect(online()).toEqual(['about', 'squad', 'rules']);
+  world.leave('saltmarsh', noor!);
+  expect(online()).toEqual(['about', 'rules']);
 });

@@ -1,6 +1,6 @@
 import ejs from 'ejs';
 import { File } from '../handlers';
-import { areaState } from '../world';
+import { areaState, type DrawnPage } from '../world';
 import { latestScripts } from './static';
 
 /** A file as the app sends it. */
@@ -37,8 +37,12 @@ export class PublishedSite {
   private readonly dataOf = new Map<string, string>();
   /** Old addresses with the new ones, once they were read. */
   redirects?: ReadonlyMap<string, string>;
-  /** Which record a page was made of, so that it is found at another address later. */
-  private readonly records = new Map<string, number>();
+  /** Of what the pages were made, by their addresses. */
+  private readonly origins = new Map<string, DrawnPage>();
+  /** Who isn't to be seen as before, and since when. */
+  private readonly hidden = new Map<number, number>();
+  /** Pages that name one of them. Nobody gets these before they are drawn again. */
+  private readonly withheld = new Set<string>();
   /** Pages that show what isn't so any more. They stay online until they are drawn again. */
   private readonly stale = new Set<string>();
   /** Pages as visitors got them, until something is published. */
@@ -46,8 +50,8 @@ export class PublishedSite {
 
   constructor(private readonly dirRoute: string) {}
 
-  /** Puts a whole run in place at once, so that nobody meets half of it. `idAt` names the record at an address. */
-  put(files: readonly PublishFile[], idAt: (url: string) => number | undefined): void {
+  /** Puts a whole run in place at once, so that nobody meets half of it. */
+  put(files: readonly PublishFile[], origin?: DrawnPage): void {
     const paths = files.map(({ outputFilename }) => plain(outputFilename));
     const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
     for (const { outputFilename, content } of files) {
@@ -56,14 +60,33 @@ export class PublishedSite {
       if (page && path.endsWith('-data.json')) this.dataOf.set(path, urlOf(page));
       this.drawn.set(path, Date.now());
       this.stale.delete(urlOf(path));
-      const id = idAt(urlOf(path));
-      if (id) this.records.set(urlOf(path), id);
+    }
+    if (page && origin) {
+      this.origins.set(urlOf(page), origin);
+      // Somebody may have changed their mind while it was drawn.
+      const isOld = [...origin.people].some((id) => (this.hidden.get(id) ?? 0) >= origin.since);
+      if (isOld) this.withheld.add(urlOf(page));
+      else this.withheld.delete(urlOf(page));
     }
     this.served.clear();
   }
 
+  /** Which record a page was made of, so that it is found at another address later. */
   recordOf(url: string): number | undefined {
-    return this.records.get(url);
+    return this.origins.get(url)?.record?.sitesPageId;
+  }
+
+  /** Somebody has left, or doesn't want to be seen as before. */
+  withhold(userAccountId: number): void {
+    this.hidden.set(userAccountId, Date.now());
+    for (const [url, { people }] of this.origins) if (people.has(userAccountId)) this.withheld.add(url);
+    for (const [path, { url }] of this.pictures) if (this.withheld.has(url)) this.pictures.delete(path);
+    this.served.clear();
+  }
+
+  /** Of what a page is to be made that nobody publishes anew, but which may not stay as it is. */
+  originOf(url: string): DrawnPage | undefined {
+    return this.withheld.has(url) ? this.origins.get(url) : undefined;
   }
 
   has(path: string): boolean {
@@ -95,7 +118,7 @@ export class PublishedSite {
 
   /** Whether the page has to be drawn before somebody sees it. */
   isDue(url: string): boolean {
-    return !this.hasPage(url) || this.stale.has(url);
+    return !this.hasPage(url) || this.stale.has(url) || this.withheld.has(url);
   }
 
   outdatePage(url: string): void {
@@ -109,8 +132,9 @@ export class PublishedSite {
 
   /** Whether a page offers to write to whom this stands for. */
   offers(contact: string, isGone: (url: string) => boolean): boolean {
+    const isHidden = (url: string) => this.withheld.has(url) || isGone(url);
     return [...this.files].some(([path, text]) => {
-      const isShown = path.endsWith('.ejs') && (path.startsWith('partials/') || !isGone(urlOf(path)));
+      const isShown = path.endsWith('.ejs') && (path.startsWith('partials/') || !isHidden(urlOf(path)));
       return isShown && text.includes(`"${contact}"`);
     });
   }
@@ -163,7 +187,7 @@ export class PublishedSite {
     { listPage = 1, tag = '', isGone = () => false }: Partial<ListWish> = {},
   ): string | undefined {
     const template = this.files.get(templateOf(url));
-    if (template === undefined) return undefined;
+    if (template === undefined || this.withheld.has(url)) return undefined;
     const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListItem[];
     const listed = all.filter((item) => !isGone(item.url));
     // What all of them have would tell nothing apart.
@@ -189,7 +213,13 @@ export class PublishedSite {
 }
 
 /** By the code of the club. */
-const sites = areaState(() => new Map<string, PublishedSite>());
+const sites = areaState((world) => {
+  const known = new Map<string, PublishedSite>();
+  const withhold = (club: string, userAccountId: number) => known.get(club)?.withhold(userAccountId);
+  world.followLeaving.push(withhold);
+  world.followHiding.push(withhold);
+  return known;
+});
 
 export function publishedSite(world: Parameters<typeof sites>[0], club: string): PublishedSite {
   const known = sites(world).get(club) ?? new PublishedSite(`/sites/${club}`);

@@ -17,9 +17,10 @@ export const siteFilePaths = (world: World): Paths => ({
     const [folder = '', ...path] = rest.split('/');
     const name = path.join('/');
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
-    if (club && !isOpen(session(club.club), siteOf(world, club), name)) {
-      throw new StatusRefusal(404, 'HTTP ERROR 404');
-    }
+    const reader = session(club?.club ?? '');
+    if (club && !isOpen(reader, siteOf(world, club), name)) throw new StatusRefusal(404, 'HTTP ERROR 404');
+    const { record, text: drawn } = reader.pass?.drawn ?? {};
+    if (drawn !== undefined && name === `${record?.data.srcUrl}.json`) return drawn;
     const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
     // The pages that explain the app come in the person's language.
     const translated = language === 'es' ? files?.get(`es/${name}`) : undefined;

@@ -1,7 +1,8 @@
+import { readDrawing } from '@common/drawing';
 import { Environment } from '@common/environment';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
 import { insist, Refusal } from '../handlers';
-import { areaState, type Pass, type World } from '../world';
+import { areaState, type DrawnPage, type Pass, type World } from '../world';
 import { browserPath } from './browser';
 import { siteFor } from './demo';
 import { publishedSite, type PublishFile } from './published';
@@ -60,7 +61,8 @@ export class SiteRenderer {
   async render(club: string, route: string, userAccountId: number, isPublishing: boolean): Promise<void> {
     await this.turn(isPublishing);
     const until = Date.now() + 2 * patience;
-    const pass: Pass = { purpose: 'render', userAccountId, club, until };
+    const drawn = this.originOf(club, route, isPublishing);
+    const pass: Pass = { purpose: 'render', userAccountId, club, until, drawn };
     const token = this.world.issuePass(pass);
     const run: Run = { club, files: [] };
     this.runs.set(pass, run);
@@ -69,11 +71,11 @@ export class SiteRenderer {
       const address = `${this.world.origin}/app/website/render?pr=true`;
       page = await this.open(address);
       const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
-      const drawn = outcome(page);
+      const done = outcome(page);
       // The page is there already, so this only hands it the order. Of what is named twice the first counts.
-      const [reason] = await Promise.all([drawn, page.goto(`${address}#${order}&${route}`)]);
+      const [reason] = await Promise.all([done, page.goto(`${address}#${order}&${route}`)]);
       // The app only sends what is whole: with several parts those that could be drawn.
-      this.put(club, run.files);
+      publishedSite(this.world, club).put(run.files, drawn);
       if (reason || !run.files.length) throw new Refusal(reason || 'website.reason.empty');
     } catch (error) {
       if (error instanceof Refusal) throw error;
@@ -87,10 +89,14 @@ export class SiteRenderer {
     }
   }
 
-  private put(club: string, files: PublishFile[]): void {
-    const records = [...(siteFor(this.world, club)?.pages.values() ?? [])];
-    const idAt = (url: string) => records.find((page) => page.url === url)?.sitesPageId;
-    publishedSite(this.world, club).put(files, idAt);
+  /** Of what a page is made: of all that was changed when somebody publishes it, else perhaps of what it was before. */
+  private originOf(club: string, route: string, isPublishing: boolean): DrawnPage {
+    const { page: url } = readDrawing(new URLSearchParams(route));
+    const last = isPublishing ? undefined : publishedSite(this.world, club).originOf(url);
+    const site = siteFor(this.world, club);
+    const record = last?.record ?? [...(site?.pages.values() ?? [])].find((page) => page.url === url);
+    const text = last ? last.text : site?.files.get(`${record?.data.srcUrl}.json`);
+    return { since: Date.now(), people: new Set(), record, text };
   }
 
   /**

@@ -106,7 +106,9 @@ export const sitesServerPaths = (world: World): Paths => ({
     }
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
     // It couldn't be drawn just now: neither visitors nor search engines may take it for gone. Events may well be.
-    const isLate = isHere && !url.startsWith('events/') && wasPublished(world, club, site, url);
+    const isLate =
+      isHere &&
+      (published.hasPage(url) || (!url.startsWith('events/') && wasPublished(world, club, site, url)));
     const record = world.clubs.get(club) ?? world.unlisted.get(club);
     insist(record, 'There is no such site');
     if (isLate) return sitePage(notice('soon', record), 503);
@@ -141,7 +143,9 @@ async function bring(world: World, club: string, site: Site, url: string): Promi
   // Its venue may have moved, or somebody changed it who publishes nothing.
   if (event && published.isBefore(url, event.editedDate)) published.outdatePage(url);
   const noPartials = published.has('partials/menu.ejs');
-  if (published.isDue(url) && wasPublished(world, club, site, url)) {
+  // One that moved isn't at its new address before somebody publishes it there.
+  const isKept = published.hasPage(url) && !isGone(world, club, site, url);
+  if (published.isDue(url) && (isKept || wasPublished(world, club, site, url))) {
     await drawOnce(world, club, writeDrawing({ page: url, partials: [], noPartials }));
   }
   // Only a page that is there says which parts it needs.

@@ -178,7 +178,7 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   const match = [...eventsOf(world)('saltmarsh').values()].find(({ eventType }) => eventType === 'Fixture')!;
   const url = `events/event/${match.eventFixtureId}`;
   const files = [`${url}.ejs`, '404.ejs'].map((outputFilename) => ({ outputFilename, content: 'A page' }));
-  publishedSite(world, 'saltmarsh').put(files, () => undefined);
+  publishedSite(world, 'saltmarsh').put(files);
   const { sitesContent } = world.clubs.get('saltmarsh')!.sitesData!;
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = false;

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** The server answers for so many at once. */
@@ -23,7 +24,9 @@ export class DrawnMembersService {
     for (let start = 0; start < asked.length; start += BATCH) {
       const userAccountIds = asked.slice(start, start + BATCH);
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
-      for (const contact of contacts) found.set(contact.userAccountId, contact);
+      // The server also knows who was here before.
+      const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
+      for (const contact of contacts.filter(isHere)) found.set(contact.userAccountId, contact);
     }
     return found;
   }
