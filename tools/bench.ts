@@ -244,7 +244,9 @@ function watchPage(club: string) {
   setInterval(() => {
     if (!document.querySelector('ion-tab-button') || document.querySelector('ion-skeleton-text')) return;
     // Last, as the whole page is laid out for it.
-    if (document.body.innerText.includes(club)) window.usable ??= performance.now();
+    if (window.usable || !document.body.innerText.includes(club)) return;
+    window.usable = performance.now();
+    console.debug('usable');
   }, 10);
 }
 

@@ -10,12 +10,16 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
   await page.addInitScript(() => performance.setResourceTimingBufferSize(9999));
-  const usable = () =>
-    page
-      .waitForFunction(() => window.usable, undefined, { timeout: 60_000 })
-      .then(() => page.evaluate(() => window.usable));
-  await page.goto(home);
-  const first = await usable();
+  // To keep asking the page would be work that no phone has.
+  const usableAfter = async (start: () => Promise<unknown>) => {
+    const stands = page.waitForEvent('console', {
+      predicate: (message) => message.text() === 'usable',
+      timeout: 60_000,
+    });
+    await Promise.all([stands, start()]);
+    return page.evaluate(() => window.usable);
+  };
+  const first = await usableAfter(() => page.goto(home));
   const scripts = await page.evaluate(() =>
     performance
       .getEntriesByType('resource')
@@ -51,8 +55,7 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   const reloads: number[] = [];
   for (let run = 0; run < 5; run++) {
     await kept(page);
-    await page.reload();
-    reloads.push(await usable());
+    reloads.push(await usableAfter(() => page.reload()));
   }
   await page.close();
   line.close();

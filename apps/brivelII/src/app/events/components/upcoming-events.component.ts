@@ -94,7 +94,7 @@ export class UpcomingEventsComponent {
   private readonly resolution = inject(ResolutionService);
   protected readonly isLarge = this.resolution.isLarge;
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
-  private readonly all = toSignal(this.events.viewEvents);
+  private readonly all = toSignal(this.events.comingEvents);
   private readonly basics = inject(ClubBasicsService);
   /** False for what couldn't be loaded. */
   private readonly knowsLabels = toSignal(this.basics.labels);
@@ -220,6 +220,8 @@ export class UpcomingEventsComponent {
     effect(() => {
       if (this.isLoading()) return;
       firstView.show();
+      // It may not be among the first.
+      this.all();
       untracked(() => void this.openHandedOver());
     });
   }

@@ -93,6 +93,22 @@ it('shows at once what moved during a quick restart, and syncs no club that was 
   expect(device.asked('syncEvents')).toHaveLength(length);
 });
 
+it('shows home what comes next before it reads the whole calendar', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const { length } = service.events;
+  await open(device, 'tern');
+  const seen: (number | undefined)[] = [];
+  let known: EventFixture[] | undefined;
+  service.viewEvents.subscribe((events) => (known = events));
+  service.comingEvents.subscribe((events) => seen.push(known ? -1 : events?.length));
+  await open(device);
+  const early = Math.max(...seen.map((count) => count ?? 0));
+  expect(early).toBeGreaterThan(0);
+  expect(early).toBeLessThan(length);
+  expect(known).toHaveLength(length);
+});
+
 it('misses no change that happened before one which came by itself', async () => {
   const device = await signIn(manager);
   const service = await open(device);

@@ -12,6 +12,7 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { isLiveEvent } from '@common/events';
 import { isWaiting } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
@@ -28,6 +29,7 @@ import {
   type Observable,
   of,
   pairwise,
+  race,
   skip,
   startWith,
   switchMap,
@@ -43,6 +45,8 @@ import { NEAR } from './upcoming';
 const FRESH = 300_000;
 /** So long home has the line and the device for itself. */
 const AFTER_START = 2000;
+/** For no longer the whole calendar waits until home stands. */
+const FIRST_VIEW = 1000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
 /** Answers from before a restart are asked about together. */
@@ -69,6 +73,7 @@ export abstract class EventSync {
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly user = inject(UserAccountService);
   private readonly crs = inject(ClubRegisterService);
+  private readonly firstView = inject(FirstViewService);
   protected readonly headless = inject(EventPublishService).showPuppet();
 
   private readonly shown = this.clubs.hold<EventFixture[]>();
@@ -81,6 +86,12 @@ export abstract class EventSync {
    * still on their way. Undefined until they are known.
    */
   readonly viewEvents: Observable<EventFixture[] | undefined> = this.shown.asObservable();
+  /** The same, and until they are known those of the coming weeks. */
+  readonly comingEvents: Observable<EventFixture[] | undefined> = combineLatest([
+    this.shown,
+    this.stored.comingWeeks,
+    this.pending.answers,
+  ]).pipe(map(([all, coming]) => all ?? coming?.map((event) => this.pending.inEvent(event))));
   /** The server refused to tell the events, and the device knows none. */
   readonly hasFailed = this.failed.asObservable();
   /** True once the club's stored events are there. */
@@ -235,13 +246,19 @@ export abstract class EventSync {
   }
 
   private async load(): Promise<void> {
-    if (!this.headless) await this.stored.load();
+    const { club } = this.clubs.getCurrentClub();
+    const isHere = () => club === this.clubs.getCurrentClub().club;
+    if (!this.headless) {
+      if (await this.stored.loadComingWeeks()) {
+        await firstValueFrom(race(this.firstView.shown, timer(FIRST_VIEW)));
+        if (!isHere()) return;
+      }
+      await this.stored.load();
+    }
     this.loaded.next(true);
     const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
     const isFresh = this.stored.list.length && last && Date.now() - last < FRESH;
     if (!isFresh) return void (await this.wsEventFixtures());
-    const { club } = this.clubs.getCurrentClub();
-    const isHere = () => club === this.clubs.getCurrentClub().club;
     const syncHere = () => {
       if (isHere()) this.quietly(this.wsEventFixtures());
     };
@@ -287,8 +304,12 @@ export abstract class EventSync {
     try {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
       const { club } = this.clubs.getCurrentClub();
+      if (this.headless || this.crs.isRegForm()) return false;
       // Who waits to be let in has none.
-      if (this.headless || this.crs.isRegForm() || isWaiting(this.user.getCurrentUser())) return false;
+      if (isWaiting(this.user.getCurrentUser())) {
+        if (!this.stored.isKnown) await this.stored.replace([]);
+        return false;
+      }
       const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
       if (club !== this.clubs.getCurrentClub().club) return false;
       const { isKnown } = this.stored;

@@ -10,6 +10,7 @@ import { inCalendarOrder } from './event-order';
 import { EventUserMapService } from './event-user-map.service';
 import { mergeEvents } from './merge-events';
 import { REACH } from './reach';
+import { LATER } from './upcoming';
 
 /** So long after an event its invited people stay on the device. */
 const INVITED_KEPT = 604_800_000;
@@ -41,8 +42,12 @@ export class StoredEventsService {
   private readonly earlier = this.clubs.hold<Set<number>>();
   private lastCleared = 0;
 
+  private readonly first = this.clubs.hold<EventFixture[]>();
+
   /** In the order of their start; undefined until they are known. */
   readonly events = this.held.asObservable();
+  /** Those of the coming weeks, for home, which has to stand before a long calendar is read. */
+  readonly comingWeeks = this.first.asObservable();
 
   get list(): EventFixture[] {
     return this.held.value ?? [];
@@ -58,6 +63,18 @@ export class StoredEventsService {
       this.index = { list, byId: new Map(list.map((event) => [event.eventFixtureId, event])) };
     }
     return this.index.byId.get(eventFixtureId);
+  }
+
+  /** Publishes what is stored of the coming weeks, if somebody wants that. False when there is nothing. */
+  async loadComingWeeks(): Promise<boolean> {
+    if (!this.first.observed) return false;
+    const [from, until] = [Date.now() - 2 * DAY, Date.now() + (LATER + 2) * DAY];
+    const rows = await this.store.getRowsBetween(StoreCollection.EVENT_FIXTURES, 'startDate', from, until);
+    if (!rows.length) return false;
+    const { merged } = mergeEvents(rows, this.early.value ?? []);
+    this.eums.updateClubEventMap(merged);
+    this.first.next(inCalendarOrder(merged));
+    return true;
   }
 
   /** Publishes what is stored of the current club, unless that was never synced. */

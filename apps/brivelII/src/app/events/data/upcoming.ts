@@ -7,7 +7,7 @@ import type { CurrentUser } from '@common/wire/session';
 const DAY = 86_400_000;
 /** The next events of home lie within this many days; the marks behind them reach further. */
 export const NEAR = 9;
-const LATER = 28;
+export const LATER = 28;
 const MOST_SLIDES = 10;
 
 type Person = Contact | CurrentUser;

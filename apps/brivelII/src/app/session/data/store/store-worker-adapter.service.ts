@@ -129,6 +129,16 @@ export class StoreWorkerAdapterService {
     return this.call(collectionName, 'getCollectionData', { stripNested });
   }
 
+  /** The rows with a time within these, for a first look at a long list. */
+  getRowsBetween<C extends Collection>(
+    collectionName: C,
+    field: keyof StoreRows[C] & string,
+    from: number,
+    until: number,
+  ): Promise<Stored<StoreRows[C]>[]> {
+    return this.call(collectionName, 'getRowsBetween', { field, from, until });
+  }
+
   /** The row with that key. */
   getCollectionRowPk<C extends Collection>(
     collectionName: C,

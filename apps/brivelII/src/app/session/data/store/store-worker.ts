@@ -65,6 +65,20 @@ export class StoreWorker {
     return rows.map((row) => ({ ...row, text: JSON.stringify(stripNested(JSON.parse(row.text))) }));
   }
 
+  /**
+   * The rows whose first time of that name lies within these. To read it in the texts is much quicker than to read the
+   * rows, and hardly ever finds the time of something that lies in a row.
+   */
+  async getRowsBetween(needs: Place & { field: string; from: number; until: number }): Promise<StoredText[]> {
+    const { field, from, until } = needs;
+    const mark = `"${field}":`;
+    return (await this.all(needs)).filter(({ text }) => {
+      const at = text.indexOf(mark) + mark.length;
+      const time = at < mark.length ? NaN : parseInt(text.slice(at, at + 15));
+      return time >= from && time < until;
+    });
+  }
+
   async getCollectionRowPk(needs: Place & { key: Key }): Promise<StoredText[]> {
     const row = (await this.database(needs))?.get(needs.collectionName, needs.key);
     return row ? [row] : [];
