@@ -9,11 +9,13 @@ import type { Concession, Product } from '@common/wire/payments/products';
 import { isNone } from '../../doors';
 import { withThoseBelow } from '../../events/state';
 import { insist, type Named, type Session } from '../../handlers';
+import type { Member } from '../../world';
 import { payer as payerDoor, price as priceDoor } from '../doors';
 import { mayAskFor } from '../invoices/rights';
 import { invoicedProduct, isLive, shopOf } from './shop';
 
 const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
+const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
 const forEvents: number[] = [ProductType.MatchFee, ProductType.Ticket, ProductType.Pass, ProductType.Fine];
 
 /** Something that is sold to somebody, at a price as it is now. */
@@ -110,11 +112,18 @@ function insistMayBuy(
   if (userAccountId <= 0) return;
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
-  const { roles = [], waiting } = world.membership(club, userAccountId) ?? {};
-  // Parents are on a team for their children's sake.
-  const places = roles.filter(({ name }) => name !== 'Guardian');
-  const own = [...places.map(({ teamId }) => teamId), waiting?.teamId ?? 0];
-  insist(!teams.size || own.some((teamId) => teams.has(teamId)), 'This is for other teams');
+  const isOn = ({ roles, waiting }: Member) =>
+    teams.has(waiting?.teamId ?? 0) ||
+    // Parents are on a team for their children's sake.
+    roles.some(({ name, teamId }) => name !== 'Guardian' && teams.has(teamId));
+  const buyer = world.membership(club, userAccountId);
+  const isForFamily = goods.includes(stripeProductTypeId);
+  const isMeant =
+    !teams.size ||
+    (!!buyer && isOn(buyer)) ||
+    // And buy them the shirt of that team.
+    (isForFamily && world.members(club).some((one) => session.speaksFor(one.userAccountId) && isOn(one)));
+  insist(isMeant, 'This is for other teams');
   const age = ageOf(world.personIn(club, userAccountId)?.dob);
   const minimumAge = displayOptions?.minimumAge ?? -1;
   insist(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);

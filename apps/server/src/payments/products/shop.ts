@@ -9,6 +9,7 @@ import type {
   ProductGroup,
   RequiredProduct,
 } from '@common/wire/payments/products';
+import { withThoseBelow } from '../../events/state';
 import { insist } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { demoGroups, demoProducts } from './demo';
@@ -100,9 +101,10 @@ export class Shop {
     return this.of(clubSeasonId)
       .filter((product) => isLive(product) && isRequired(product))
       .flatMap(({ stripeProductId, contactLabelIds, requiredDueDate = -1 }) =>
-        (contactLabelIds.length ? contactLabelIds : teams.map(({ teamId }) => teamId)).map(
-          (contactLabelId) => ({ contactLabelId, stripeProductId, requiredDueDate }),
-        ),
+        (contactLabelIds.length
+          ? withThoseBelow(this, contactLabelIds)
+          : teams.map(({ teamId }) => teamId)
+        ).map((contactLabelId) => ({ contactLabelId, stripeProductId, requiredDueDate })),
       );
   }
 

@@ -3,6 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
+import { isLive } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { teamsToJoin } from '../invoices.screens';
@@ -28,7 +29,7 @@ export class JoinedTeamsService {
       this.cps.getProducts(invoice.clubSeasonId),
     ]);
     const displayOptions = baseProductOf(invoice, products || [])?.displayOptions ?? undefined;
-    const offered = labels.filter(({ contactLabelId }) => bought.includes(contactLabelId));
+    const offered = labels.filter((label) => isLive(label) && bought.includes(label.contactLabelId));
     // An earlier season's teams are gone, and it is owed all the same.
     if (!offered.length && bought.length > 1) return invoice;
     let teams = offered.length ? joinedIds(offered, joinRule(displayOptions)) : bought;

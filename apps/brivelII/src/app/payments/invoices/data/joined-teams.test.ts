@@ -14,7 +14,11 @@ it.each([
   { offered: [2, 3], chosen: [], teams: [2] },
   { offered: [3], chosen: [], teams: undefined },
 ])('joins $teams of the teams 1 and 2, when there are $offered', async ({ offered, chosen, teams }) => {
-  const labels = offered.map((contactLabelId) => ({ contactLabelId, parentContactLabelId: -1 }));
+  const labels = offered.map((contactLabelId) => ({
+    contactLabelId,
+    parentContactLabelId: -1,
+    deletedDate: -1,
+  }));
   const open = vi.fn(async () => ({ selectedContactLabelIds: chosen }));
   TestBed.configureTestingModule({
     providers: [

@@ -1,16 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { ProductType } from '@common/product-type';
-import type { AddressLabel, Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
+import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { isForSale, liveLabelIds } from '../../products/data/offered-products';
+import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
 import { membershipOf } from './membership-status';
 import { SettlementService } from './settlement.service';
-
-/** Parents stand on the teams of their children, and needn't be members for that. */
-export const isForChild = ({ clubRole }: AddressLabel): boolean => clubRole.name === 'Guardian';
 
 /** Whether members have paid to be members of the season. */
 @Injectable({ providedIn: 'root' })

@@ -1,13 +1,14 @@
 import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ageOf, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { liveLabelIds } from '../../products/data/offered-products';
+import { isForChild, liveLabelIds } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
 import { isOffered } from './membership-options';
-import { isForChild, MembershipStatusService } from './membership-status.service';
+import { MembershipStatusService } from './membership-status.service';
 
 /** Somebody who has no membership of the season yet. */
 export interface PersonNeedingMembership {
@@ -30,6 +31,7 @@ export interface MembershipsNeeded {
 export class MembershipsNeededService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly labels = inject(ContactLabelService);
   private readonly status = inject(MembershipStatusService);
 
   /** False when that can't be found out. */
@@ -64,11 +66,12 @@ export class MembershipsNeededService {
     const memberships = products.filter(
       ({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Membership,
     );
+    const clubLabels = this.labels.getSeasonContactLabelsById(0);
     const people = checked.flatMap((contact): PersonNeedingMembership[] => {
       const { userAccountId: id, dob, checkedMembership, address } = contact;
       const addressLabels = contact.addressLabels?.filter((place) => !isForChild(place));
       if (checkedMembership?.hasMembership || asked.has(id)) return [];
-      const labels = liveLabelIds(addressLabels);
+      const labels = liveLabelIds(addressLabels, clubLabels);
       const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
       const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));
       const isPlayer = addressLabels?.some((label) => isLive(label) && label.clubRole.isPlayer);

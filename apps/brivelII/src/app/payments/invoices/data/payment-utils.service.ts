@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
@@ -9,7 +10,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isPaid } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Price, Product, ProductPlace } from '@common/wire/payments/products';
 import { BehaviorSubject, type Observable } from 'rxjs';
@@ -20,6 +21,7 @@ import {
   buyingLabelIds,
   hasCards,
   isFor,
+  isForChild,
   isForSale,
   liveLabelIds,
   offeredBeside,
@@ -52,6 +54,7 @@ export class PaymentUtilsService {
   private readonly user = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly contacts = inject(ContactUtilsService);
+  private readonly labels = inject(ContactLabelService);
   private readonly settlement = inject(SettlementService);
   private readonly cards = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
@@ -156,7 +159,7 @@ export class PaymentUtilsService {
 
   /** What people can give to on the page of their payments. */
   async getDonationProducts({ addressLabels }: Pick<Contact, 'addressLabels'>): Promise<Product[]> {
-    const labelIds = liveLabelIds(addressLabels);
+    const labelIds = this.placesOf(addressLabels);
     return (await this.latestProducts()).filter(
       (product) =>
         isForSale(product) &&
@@ -170,7 +173,7 @@ export class PaymentUtilsService {
     { addressLabels }: Pick<Contact, 'addressLabels'>,
     place: ProductPlace,
   ): Promise<boolean> {
-    return hasCards(await this.latestProducts(), liveLabelIds(addressLabels), place);
+    return hasCards(await this.latestProducts(), this.placesOf(addressLabels), place);
   }
 
   /** The invoice by which a member has one of these products, or false; undefined when that can't be found out. */
@@ -199,7 +202,11 @@ export class PaymentUtilsService {
     );
     const offered = new Map<number, Product>();
     for (const { userAccountId, addressLabels } of [contact, ...children.flatMap((child) => child ?? [])]) {
-      const own = offeredTo(products, liveLabelIds(addressLabels), place);
+      // A pass for a team admits those who are on it, and not their parents.
+      const admitted = this.placesOf(addressLabels?.filter((label) => !isForChild(label)));
+      const own = offeredTo(products, this.placesOf(addressLabels), place).filter(
+        (product) => product.stripeProductTypeId !== ProductType.Pass || isFor(product, admitted),
+      );
       const passes = own.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
       const ids = passes.map(({ stripeProductId }) => stripeProductId);
       const held = passes.length ? await this.heldInvoices(userAccountId, ids) : [];
@@ -303,6 +310,10 @@ export class PaymentUtilsService {
   private async latestProducts(): Promise<Product[]> {
     const season = await this.cps.getLatestClubSeason();
     return (season && (await this.cps.getProducts(season.clubSeasonId))) || [];
+  }
+
+  private placesOf(addressLabels: readonly AddressLabel[] | undefined): Set<number> {
+    return liveLabelIds(addressLabels, this.labels.getSeasonContactLabelsById(0));
   }
 
   private labelIdsOf(

@@ -6,6 +6,7 @@ import type { Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
+import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -71,6 +72,22 @@ it('offers a family a pass until all of them have it', async () => {
     if (!index) expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
   }
   expect(await offers()).toEqual(['Five trainings']);
+});
+
+it('offers a parent what is for the section of a child, and sells it', async () => {
+  const { buy, utils, me, world } = await open('Noor Haddad');
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
+  const { products } = shopOf(world)('saltmarsh');
+  for (const [id, product] of products) {
+    if (/^(Water bottle|Ten trainings)$/.test(product.title))
+      products.set(id, { ...product, contactLabelIds: [teamId] });
+  }
+  await vi.advanceTimersByTimeAsync(4000);
+  const offers = await utils.getProductsToDisplay(me(), 'newsfeed');
+  expect(offers.map(({ title }) => title)).toEqual(expect.arrayContaining(['Water bottle', 'Ten trainings']));
+  expect(await buy(me().userAccountId, 'Water bottle')).toHaveLength(1);
+  // A pass admits only who has it.
+  expect(await buy(me().userAccountId, 'Ten trainings')).toBe(false);
 });
 
 it('marks who has paid to be a member, as far as the person may know', async () => {

@@ -31,7 +31,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { ageOf, relativeIds } from '@common/members';
+import { ageOf, isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -41,7 +41,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
-import { isForSale, liveLabelIds } from '../../products/data/offered-products';
+import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
 import { ProductGroupService } from '../../products/data/product-group.service';
 import { productPicture } from '../../products/data/product-picture';
 import { MembershipProductCardComponent } from '../components/membership-product-card.component';
@@ -191,7 +191,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const ofKind = products.filter((product) => isForSale(product) && product.stripeProductTypeId === kind);
     const member = this.setMembershipFor();
     if (this.isAdminView() || !member) return this.isAdminView() ? ofKind : [];
-    const own = liveLabelIds(member.addressLabels);
+    const places = member.addressLabels?.filter((place) => !isForChild(place));
+    const own = liveLabelIds(places, this.contactLabels());
     const memberships = ofKind.filter((product) => isOffered(product, own, ageOf(member.dob)));
     return [...memberships, ...((this.extras.hasValue() && this.extras.value()) || [])];
   });
@@ -241,7 +242,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly memOptionsProducts = computed<MembershipOption[]>(() => {
     const product = this.product();
     if (!product) return [];
-    const options = optionsOf(product, this.isAdminView());
+    const teams = new Set(
+      this.contactLabels()?.flatMap((label) => (isLive(label) ? label.contactLabelId : [])),
+    );
+    // Nobody can join, or has to choose, a team that is gone.
+    const options = optionsOf(product, this.isAdminView()).map((option) => ({
+      ...option,
+      boughtContactLabelIds: option.boughtContactLabelIds.filter((id) => teams.has(id)),
+    }));
     const chosen = options.filter(({ stripeProductId }) => stripeProductId === this.optionId());
     return chosen.length ? chosen : options;
   });

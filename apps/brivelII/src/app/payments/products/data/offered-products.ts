@@ -1,4 +1,4 @@
-import { isLive } from '@common/members';
+import { isLive, labelsById } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, ContactLabel } from '@common/wire/contacts';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
@@ -12,8 +12,23 @@ export const isForSale = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'
 export const isFor = ({ contactLabelIds }: Pick<Product, 'contactLabelIds'>, labelIds: ReadonlySet<number>) =>
   !contactLabelIds.length || contactLabelIds.some((id) => labelIds.has(id));
 
-export const liveLabelIds = (addressLabels: readonly AddressLabel[] | undefined): Set<number> =>
-  new Set(addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+/** Parents stand on the teams of their children, and needn't be members for that. */
+export const isForChild = ({ clubRole }: AddressLabel): boolean => clubRole.name === 'Guardian';
+
+/** Where a member is; with the club's `labels` also what is above that: what is for a section is for its teams. */
+export function liveLabelIds(
+  addressLabels: readonly AddressLabel[] | undefined,
+  labels: readonly ContactLabel[] = [],
+): Set<number> {
+  const byId = labelsById(labels);
+  const ids = new Set(addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+  // Those that are added are looked at as well.
+  for (const id of ids) {
+    const { parentContactLabelId: above = 0 } = byId.get(id) ?? {};
+    if (above > 0) ids.add(above);
+  }
+  return ids;
+}
 
 const cards: Partial<Record<ProductPlace, number[]>> = {
   paymentPage: [ProductType.Merchandise],
@@ -75,7 +90,7 @@ export function buyingLabelIds(
   places: readonly { addressLabel: AddressLabel; contactLabel: ContactLabel }[],
 ): Set<number> {
   const ids = places
-    .filter(({ addressLabel }) => addressLabel.clubRole.name !== 'Guardian')
+    .filter(({ addressLabel }) => !isForChild(addressLabel))
     .flatMap(({ contactLabel }) => [
       contactLabel.parentSectionContactLabelId,
       contactLabel.parentSubSectionContactLabelId ?? 0,

@@ -1,11 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { relativeIds } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
-import { isFor, liveLabelIds } from './offered-products';
+import { isFor, isForChild, liveLabelIds } from './offered-products';
 
 export interface PassBuyers {
   /** Who has it already. */
@@ -19,6 +20,7 @@ export interface PassBuyers {
 export class PassBuyersService {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
   private readonly pus = inject(PaymentUtilsService);
 
   /** False when that can't be found out. */
@@ -29,12 +31,15 @@ export class PassBuyersService {
       relativeIds(me.dependants, me.addressBookId).map((id) => this.book.getMissingContact(id)),
     );
     const ids = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
+    const labels = this.labels.getSeasonContactLabelsById(0);
+    const isOwn = (place: AddressLabel) => !isForChild(place);
     const buyers: PassBuyers = { holders: [], usersCanBuy: [] };
     for (const member of [me, ...children.flat()]) {
       const held = await this.pus.userHasProduct(member.userAccountId, ids);
       if (held === undefined) return false;
       if (held) buyers.holders.push(member);
-      else if (isFor(pass, liveLabelIds(member.addressLabels))) buyers.usersCanBuy.push(member);
+      else if (isFor(pass, liveLabelIds(member.addressLabels.filter(isOwn), labels)))
+        buyers.usersCanBuy.push(member);
     }
     return buyers;
   }
