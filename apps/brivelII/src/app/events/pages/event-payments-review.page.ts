@@ -34,6 +34,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -82,6 +83,7 @@ const sections: ReviewSection[] = ['paid', 'refunded', 'pending', 'owing'];
     ModalHeadComponent,
     NgTemplateOutlet,
     EventCardComponent,
+    KnownComponent,
     MoneyPipe,
     StandardHeaderComponent,
     TranslatePipe,

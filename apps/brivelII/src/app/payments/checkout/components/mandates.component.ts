@@ -5,6 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -17,7 +18,7 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 /** The bank accounts from which the club may take what a member owes. */
 @Component({
   selector: 'app-mandates',
-  imports: [ionic, DateTimePipe, SafePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, KnownComponent, SafePipe, TranslatePipe],
   templateUrl: './mandates.component.html',
   styleUrl: './payment-methods.css',
 })
@@ -89,6 +90,7 @@ export class MandatesComponent implements OnInit {
   }
 
   protected async load(updateStatus: boolean): Promise<void> {
+    this.failed.set(false);
     const target = this.targetUserAccountId() ?? this.currentUser().userAccountId;
     const mandates = await this.goCardlessService.getMandateDetails(target, updateStatus);
     this.failed.set(!mandates);

@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -15,7 +16,7 @@ import { StripeAccountService } from '../../accounts/data/stripe-account.service
 /** The cards with which a member pays. */
 @Component({
   selector: 'app-saved-cards',
-  imports: [ionic, DateTimePipe, SafePipe, ThrottleClickDirective, TranslatePipe],
+  imports: [ionic, DateTimePipe, KnownComponent, SafePipe, ThrottleClickDirective, TranslatePipe],
   templateUrl: './saved-cards.component.html',
   styleUrl: './payment-methods.css',
 })
@@ -40,6 +41,7 @@ export class SavedCardsComponent implements OnInit {
   }
 
   protected async load(): Promise<void> {
+    this.failed.set(false);
     const { userAccountId } = this.currentUser();
     const cards = await this.stripeAccountService.getAccountDetails(
       this.targetUserAccountId() ?? userAccountId,

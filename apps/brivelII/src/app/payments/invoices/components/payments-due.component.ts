@@ -12,7 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -34,14 +34,7 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 /** What a member has to pay, and what follows later. */
 @Component({
   selector: 'app-payments-due',
-  imports: [
-    ionic,
-    NotLoadedComponent,
-    ContactInvoiceComponent,
-    MoneyPipe,
-    ThrottleClickDirective,
-    TranslatePipe,
-  ],
+  imports: [ionic, KnownComponent, ContactInvoiceComponent, MoneyPipe, ThrottleClickDirective, TranslatePipe],
   templateUrl: './payments-due.component.html',
   styleUrl: './payments-due.component.css',
 })
@@ -74,6 +67,10 @@ export class PaymentsDueComponent {
   protected readonly hasFailed = signal(false);
   protected readonly dueInvoices = computed(() => this.summary()?.dueInvoices ?? []);
   protected readonly upcomingInvoices = computed(() => this.summary()?.upcomingInvoices ?? []);
+  private readonly whose = computed(() => {
+    const { club } = this.currentClub();
+    return club && `${club} ${this.targetUserAccountId() || 0}`;
+  });
   /** Those that somebody has to pay: not paid, on their way or put off. */
   private readonly open = computed(() =>
     this.dueInvoices().filter(
@@ -130,8 +127,10 @@ export class PaymentsDueComponent {
 
   constructor() {
     effect(() => {
-      this.targetUserAccountId();
-      if (this.currentClub().club) untracked(() => void this.getPayments());
+      if (!this.whose()) return;
+      // What somebody else owes, or what is owed to another club, says nothing here.
+      this.summary.set(undefined);
+      untracked(() => void this.getPayments());
     });
     // What was taken, or refused because somebody else was quicker, stands beside a table that shows it.
     inject(ClubInvoicesService)
@@ -145,9 +144,10 @@ export class PaymentsDueComponent {
 
   /** Loads the list, after a payment afresh. */
   async getPayments(force = false): Promise<void> {
-    const [target, { club }] = [this.targetUserAccountId() || 0, this.currentClub()];
-    const summary = await this.payments.getPaymentsDue(target, { force });
-    if (target !== (this.targetUserAccountId() || 0) || club !== this.currentClub().club) return;
+    const whose = this.whose();
+    this.hasFailed.set(false);
+    const summary = await this.payments.getPaymentsDue(this.targetUserAccountId() || 0, { force });
+    if (whose !== this.whose()) return;
     this.hasFailed.set(!summary);
     if (!summary) return;
     this.summary.set(summary);
