@@ -42,6 +42,27 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
   await expect.poll(() => saved()?.displayOptions).toEqual({ newsfeed: true });
 });
 
+test('nothing that was chosen for a membership is lost on the way', async ({ page, server }) => {
+  await page.goto('/app/manage/products/manage-product/membership');
+  const details = page.locator('app-product-details');
+  await details.getByRole('textbox', { name: 'Product name', exact: true }).fill('Veterans');
+  await details.getByRole('button', { name: 'Back', exact: true }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+  await details.getByRole('button', { name: 'Next', exact: true }).click();
+
+  const payment = page.locator('app-product-payment-details');
+  await payment.getByRole('switch', { name: 'VAT' }).click();
+  await payment.getByRole('textbox', { name: 'VAT rate' }).fill('20');
+  await payment.locator('ion-segment-button', { hasText: 'Instalments' }).click();
+  await payment.getByRole('textbox', { name: '1st instalment cost (£)', exact: true }).fill('40');
+  await payment.getByRole('textbox', { name: 'Next instalment costs' }).fill('40');
+  await payment.getByRole('button', { name: 'Next', exact: true }).click();
+  await page.getByRole('button', { name: 'Create Product', exact: true }).click();
+  const saved = () =>
+    [...shopOf(server.world)('saltmarsh').products.values()].find(({ title }) => title === 'Veterans');
+  await expect.poll(saved).toMatchObject({ cost: 40, instalmentCount: 2, vat: 0.2 });
+});
+
 test('products are copied into a new season, and shown as one, whichever way their dialogs are left', async ({
   page,
 }) => {

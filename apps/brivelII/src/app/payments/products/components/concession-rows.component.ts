@@ -14,9 +14,11 @@ import {
   hasCashPrices,
   hasTwins,
   isAskedFor,
+  isChanged,
   isRowValid,
   newRow,
   rowOf,
+  withCash,
 } from '../data/concession-rows';
 import { balanced, isAmount, type PlanPrices, tidied, typedNumber } from '../data/plan-prices';
 import { ProductFormService } from '../data/product-form.service';
@@ -108,7 +110,7 @@ export class ConcessionRowsComponent implements OnInit {
     if (this.hasInstalments() && !isCash) {
       Object.assign(changes, balanced(next, this.base().instalmentCount, field as keyof PlanPrices));
     }
-    this.change(row, changes);
+    this.change(row, isCash ? changes : withCash(row, changes));
   }
 
   protected correctValues(row: ConcessionRow, field: Price): void {
@@ -151,6 +153,11 @@ export class ConcessionRowsComponent implements OnInit {
 
   /** One of them is being changed. */
   readonly isOpen = computed(() => this.rows().some(({ saved }) => !saved));
+  /** An open row has something that the product hasn't. */
+  hasChanges(): boolean {
+    return this.rows().some((row) => !row.saved && isChanged(row, this.base()));
+  }
+
   /** Those that are locked. */
   readonly entries = computed(() => this.rows().flatMap(({ entry }) => entry ?? []));
 
@@ -170,7 +177,11 @@ export class ConcessionRowsComponent implements OnInit {
     this.rows.update((rows) =>
       rows.map((row) =>
         keys.has(row.key)
-          ? { ...row, saved: true, entry: entryOf(row, this.base(), this.allConcessions()) }
+          ? {
+              ...row,
+              saved: true,
+              entry: entryOf(row, this.base(), this.allConcessions(), this.hasCashPrices()),
+            }
           : row,
       ),
     );

@@ -9,6 +9,7 @@ import { currencySymbol } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
+import type { ClubMedia } from '@common/wire/media';
 import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
@@ -111,6 +112,15 @@ export class DetailFieldsComponent implements OnInit {
   readonly canSave = computed(
     () => this.values().isValid && !!this.key() && !this.uploading() && !!this.clubCurrency(),
   );
+
+  hasChanges(): boolean {
+    return this.productDetailForm.dirty || !!this.editedSeason();
+  }
+
+  protected changeMedia(clubMedias: ClubMedia[]): void {
+    this.productDetailForm.controls.clubMedias.setValue(clubMedias);
+    this.productDetailForm.markAsDirty();
+  }
 
   constructor() {
     addIcons({ ...kindIcons });

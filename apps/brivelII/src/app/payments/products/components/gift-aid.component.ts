@@ -5,6 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -13,11 +14,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Connects a British club with the agency that claims the tax on donations. */
 @Component({
   selector: 'app-gift-aid',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, KnownComponent, TranslatePipe],
   template: `
     <div class="card">
-      @if (known.isLoading()) {
-        <ion-skeleton-text />
+      @if (!known.hasValue()) {
+        <app-known [of]="known" (again)="known.reload()"><ion-skeleton-text /></app-known>
       } @else if (charityId(); as id) {
         <p class="connected">
           <ion-icon name="checkmark-circle" aria-hidden="true" />

@@ -213,20 +213,24 @@ export class PaymentFieldsComponent {
     }
   }
 
-  /** What was typed already stays. */
+  /** What was typed or chosen already stays. */
   protected getSelectedPaymentType(isPlan: boolean): void {
     if (isPlan === this.selectedPayment() > 1) return;
-    const { cost, costCash, instalmentCount, ...values } = this.paymentDetailForm().getRawValue();
+    const before = this.paymentDetailForm();
+    const { cost, costCash, cardCharges, isVatApplicable, vat, ...values } = before.getRawValue();
     // In cash it costs the same, unless somebody sees and fills in that field.
-    const inCash = toAmount(values.cardCharges ? costCash : cost);
-    const known = { ...this.localProduct, cost: toAmount(cost), costCash: inCash };
+    const inCash = toAmount(cardCharges ? costCash : cost);
+    const instalmentCount = isPlan ? Math.max(this.localProduct.instalmentCount, 2) : 1;
     if (!isPlan) this.fixedInstalmentDates.set(undefined);
-    this.configurePaymentForm(isPlan ? Math.max(typedNumber(instalmentCount), 2) : 1, {
-      ...known,
-      instalmentCount: isPlan ? Math.max(typedNumber(instalmentCount), 2) : 1,
-      autoPay: values.autoPay,
-      canDefer: values.canDefer,
+    this.configurePaymentForm(instalmentCount, {
+      ...{ ...this.localProduct, instalmentCount },
+      ...{ cost: toAmount(cost), costCash: inCash },
     });
+    const { canDefer, autoPay, stripeConnectedAccountId, goCardlessAccountId } = values;
+    const form = this.paymentDetailForm();
+    form.patchValue({ cardCharges, isVatApplicable, vat, canDefer, autoPay });
+    form.patchValue({ stripeConnectedAccountId, goCardlessAccountId });
+    form.markAsDirty();
   }
 
   protected changeInstalmentType(kind: unknown): void {
@@ -267,6 +271,12 @@ export class PaymentFieldsComponent {
     if (right === control.value) return;
     control.setValue(right);
     if (this.selectedPayment() > 1) this.updateTotals(field === 'totalCost' ? 'totalCost' : 'cost');
+  }
+
+  hasChanges(): boolean {
+    const { fixedInstalmentDates = [] } = this.localProduct.displayOptions ?? {};
+    const days = this.fixedInstalmentDates() ?? [];
+    return this.paymentDetailForm().dirty || days.join() !== fixedInstalmentDates.join();
   }
 
   /** The later payments alone are more than the total. */

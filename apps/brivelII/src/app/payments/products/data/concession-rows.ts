@@ -55,6 +55,13 @@ export function newRow(title: string, product: Product): ConcessionRow {
   return { ...rowOf(entry, product), saved: false, entry: undefined };
 }
 
+/** Whether somebody has typed into it. */
+export function isChanged(row: ConcessionRow, product: Product): boolean {
+  const before = row.entry ? rowOf(row.entry, product) : newRow(row.title, product);
+  const { key, saved, entry } = row;
+  return JSON.stringify({ ...before, key, saved, entry }) !== JSON.stringify(row);
+}
+
 const blank = {
   ...{ stripeProductId: -1, baseProductId: -1, title: '', currentStripeInvoiceProductId: -1 },
   deletedTimestamp: -1,
@@ -73,10 +80,25 @@ export const hasCashPrices = (
   return !!price.cardCharges || costCash !== cost || instalmentCostCash !== instalmentCost;
 };
 
-/** What the row makes of the product's own entry. Without another price for cash that is the same. */
-export function entryOf(row: ConcessionRow, product: Product, types: readonly ConcessionType[]): Concession {
+type CardPrice = 'cost' | 'instalmentCost';
+const inCash = { cost: 'costCash', instalmentCost: 'instalmentCostCash' } as const;
+
+/** The changes of a row, and what else follows: until somebody types another price for cash, it is the card's. */
+export function withCash(row: ConcessionRow, changes: Partial<ConcessionRow>): Partial<ConcessionRow> {
+  const followed = (Object.keys(inCash) as CardPrice[]).filter(
+    (field) => changes[field] !== undefined && row[field] === row[inCash[field]],
+  );
+  return { ...changes, ...Object.fromEntries(followed.map((field) => [inCash[field], changes[field]])) };
+}
+
+/** What the row makes of the product's own entry. Without prices for cash these are the same. */
+export function entryOf(
+  row: ConcessionRow,
+  product: Product,
+  types: readonly ConcessionType[],
+  isCashOwn = hasCashPrices(product) || (!!row.entry && hasCashPrices(row.entry)),
+): Concession {
   const [cost, instalmentCost] = [toAmount(row.cost), toAmount(row.instalmentCost)];
-  const isCashOwn = hasCashPrices(product) || (!!row.entry && hasCashPrices(row.entry));
   const known = types.find(({ concessionType }) => concessionType === row.title);
   return {
     ...(row.entry ?? { ...blank, baseProductId: product.stripeProductId }),

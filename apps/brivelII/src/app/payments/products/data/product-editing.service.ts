@@ -98,11 +98,12 @@ export class ProductEditingService {
     const dropped = (stored?.concessionaryProducts ?? [])
       .filter((row) => isAskedFor(row) && !kept.has(row.stripeProductId))
       .map(({ stripeProductId }) => stripeProductId);
-    if (dropped.length) await this.cps.markProductDeleted(dropped, true);
+    const isWhole = !dropped.length || (await this.cps.markProductDeleted(dropped, true));
     const gone = (this.forms.deleteProductIds.value ?? []).filter((id) => !medias.includes(id));
     // A picture that stays in the storage does no harm.
     if (gone.length) await this.media.rmClubMedias(gone).catch(() => undefined);
-    void this.toasts.presentToast('productEditor.saved');
+    // Else the person reads why a concession is still there.
+    if (isWhole) void this.toasts.presentToast('productEditor.saved');
     return answer.stripeProduct;
   }
 }

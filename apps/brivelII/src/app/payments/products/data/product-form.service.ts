@@ -31,6 +31,8 @@ export class ProductFormService {
   readonly fullProduct = new BehaviorSubject<Product | undefined>(undefined);
   /** Stored pictures that were taken off the product: they go once it is saved. */
   readonly deleteProductIds = new BehaviorSubject<number[] | undefined>(undefined);
+  /** Leads from the page that lies on the editor's overview back to it. */
+  stepBack?: () => Promise<void>;
 
   /** As the editor shows it now. */
   readonly current = signal<Product | undefined>(undefined);

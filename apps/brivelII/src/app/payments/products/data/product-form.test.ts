@@ -4,7 +4,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { entryOf, hasTwins, newRow, rowOf } from './concession-rows';
+import { entryOf, hasTwins, newRow, rowOf, withCash } from './concession-rows';
 import { inLine, setupNewProduct } from './new-product';
 import { orderedOptions } from './ordered-options';
 import { balanced, fitted, fixedDates, tidied, toAmount } from './plan-prices';
@@ -123,4 +123,9 @@ it('keeps the cash price of a concession that nobody changed', () => {
   const same = product({ cost: 8, costCash: 8 });
   const row = { ...newRow('Child', same), cost: '5' };
   expect(entryOf(row, same, [])).toMatchObject({ cost: 5, costCash: 5 });
+  // Once somebody types one, it stays, whatever the others cost.
+  const cheaper = { ...row, ...withCash(newRow('Child', same), { cost: '4' }) };
+  expect(cheaper.costCash).toBe('4');
+  expect(withCash({ ...cheaper, costCash: '3' }, { cost: '5' })).toEqual({ cost: '5' });
+  expect(entryOf({ ...cheaper, costCash: '3' }, same, [], true)).toMatchObject({ cost: 4, costCash: 3 });
 });

@@ -5,6 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
@@ -26,6 +27,7 @@ export class SeasonMenuService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly rights = inject(RightsService).rights;
   private readonly seasons = inject(SeasonSettingsService);
   private readonly teams = inject(ProductTeamsService);
@@ -36,6 +38,7 @@ export class SeasonMenuService {
     current: ClubSeason | undefined,
     sections: readonly ProductSection[],
   ): Promise<ClubSeason | 'products' | 'archived' | undefined> {
+    if ((await this.offline.checkNow()).offline) return undefined;
     const seasons = await this.cps.getAllClubSeasons();
     if (!seasons) return undefined;
     const hasProducts = sections.some(({ all, groups }) => all.length || groups.length);

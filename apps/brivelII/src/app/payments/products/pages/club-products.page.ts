@@ -75,7 +75,7 @@ export class ClubProductsPage {
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly picture = productPicture;
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly setFilter = signal<SectionKey | 'productGroups' | ''>('');
+  protected readonly wanted = signal<SectionKey | 'productGroups' | ''>('');
   private readonly chosen = signal<ClubSeason | undefined>(undefined);
   private readonly seen = toSignal(this.attributes.hasAttribute(SEEN));
   private readonly isHidden = signal(false);
@@ -102,6 +102,13 @@ export class ClubProductsPage {
       .sort(),
   );
   protected readonly hasGroups = computed(() => this.sections().some(({ groups }) => groups.length));
+  /** As long as the season has any of it. */
+  protected readonly setFilter = computed(() => {
+    const wanted = this.wanted();
+    const isThere =
+      wanted === 'productGroups' ? this.hasGroups() : this.filters().some((key) => key === wanted);
+    return isThere ? wanted : '';
+  });
   protected readonly shown = computed(() =>
     this.sections().flatMap((section): ProductSection[] => {
       const filter = this.setFilter();

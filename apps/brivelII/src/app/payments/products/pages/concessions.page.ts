@@ -1,12 +1,12 @@
-import { Component, inject, input, viewChild } from '@angular/core';
+import { Component, input, viewChild } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ConcessionType } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConcessionRowsComponent } from '../components/concession-rows.component';
 import { StepHeaderComponent } from '../components/step-header.component';
+import { EditorStep } from './editor-step';
 
 /** The same product for less: for students, for children, for goalkeepers. */
 @Component({
@@ -21,7 +21,7 @@ import { StepHeaderComponent } from '../components/step-header.component';
         [currentClub]="currentClub()"
         [productType]="productType()"
         [selectedConcession]="selectedConcession()"
-        (allGone)="back()"
+        (allGone)="stack.pop()"
       />
     </ion-content>
     <ion-footer>
@@ -33,9 +33,7 @@ import { StepHeaderComponent } from '../components/step-header.component';
     </ion-footer>
   `,
 })
-export class ConcessionsComponent {
-  private readonly stack = inject(IonNav);
-
+export class ConcessionsComponent extends EditorStep {
   readonly allConcessions = input.required<ConcessionType[]>();
   readonly allContactLabels = input.required<ContactLabel[]>();
   readonly currentClub = input.required<ClubRecord>();
@@ -46,10 +44,10 @@ export class ConcessionsComponent {
   protected readonly rows = viewChild.required(ConcessionRowsComponent);
 
   protected async saveAllConcessions(): Promise<void> {
-    if (await this.rows().saveAllConcessions()) await this.back();
+    if (await this.rows().saveAllConcessions()) await this.stack.pop();
   }
 
-  protected async back(): Promise<void> {
-    await this.stack.pop();
+  protected hasChanges(): boolean {
+    return this.rows().hasChanges();
   }
 }

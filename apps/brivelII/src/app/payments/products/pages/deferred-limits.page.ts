@@ -76,7 +76,11 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
   );
   protected readonly expiryDays = linkedSignal(() => this.currentClub().deferredPaymentDays || USUAL.days);
   protected readonly isValid = computed(
-    () => this.paymentLimit() >= 1 && Number.isInteger(this.expiryDays()) && this.expiryDays() >= 1,
+    () =>
+      !this.latest.isLoading() &&
+      this.paymentLimit() >= 1 &&
+      Number.isInteger(this.expiryDays()) &&
+      this.expiryDays() >= 1,
   );
 
   protected readonly save = new Task(async () => {

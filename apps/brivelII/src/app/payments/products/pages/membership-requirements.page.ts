@@ -1,4 +1,4 @@
-import { Component, computed, inject, resource } from '@angular/core';
+import { Component, computed, inject, linkedSignal, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
@@ -8,6 +8,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
+import { isLive } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -34,7 +35,8 @@ import { ClubProductsService } from '../data/club-products.service';
               type="date"
               labelPlacement="stacked"
               [label]="'manageClub.memReq.dueDate' | translate"
-              [value]="day()"
+              [value]="shownDay()"
+              (ionInput)="shownDay.set($event.detail.value ?? '')"
               (ionChange)="updateDate($event.detail.value)"
             />
             <app-explain slot="end" about="dueDate" />
@@ -79,13 +81,16 @@ export class MembershipRequirementsPage {
     const due = this.known().rows[0]?.requiredDueDate ?? -1;
     return due > 0 ? this.dates.toFormat(due, 'yyyy-MM-dd') : '';
   });
+  /** As it is typed; what isn't saved turns back into what is. */
+  protected readonly shownDay = linkedSignal(this.day);
   /** Their names come by another way, and may be later. */
   protected readonly teams = computed<Known<string[]>>(() => {
-    const [isAsked, labels] = [this.required.hasValue() && !this.required.isLoading(), this.labels()];
-    if (this.required.error() || (isAsked && !this.required.value())) return false;
-    if (!isAsked || !labels) return undefined;
-    const ids = new Set(this.known().rows.map(({ contactLabelId }) => contactLabelId));
-    return labels.filter((label) => ids.has(label.contactLabelId)).map(({ name }) => name);
+    const [answer, labels] = [this.required.hasValue() && this.required.value(), this.labels()];
+    if (this.required.error() || (this.required.hasValue() && !answer && !this.required.isLoading()))
+      return false;
+    if (!answer || !labels) return undefined;
+    const ids = new Set(answer.rows.map(({ contactLabelId }) => contactLabelId));
+    return labels.filter((label) => isLive(label) && ids.has(label.contactLabelId)).map(({ name }) => name);
   });
 
   ionViewWillEnter(): void {
@@ -94,11 +99,13 @@ export class MembershipRequirementsPage {
 
   protected async updateDate(day: string | number | null | undefined): Promise<void> {
     const date = this.dates.fromISO(String(day ?? ''));
-    if (!date.isValid || String(day) === this.day()) return;
+    if (!date.isValid) return this.shownDay.set(this.day());
+    if (String(day) === this.day()) return;
     const requiredDueDate = date.endOf('day').toMillis();
     const { clubSeasonId } = this.known();
-    const saved = await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate });
-    if (saved) void this.toasts.presentToast('manageClub.memReq.saved');
-    this.required.reload();
+    const rows = await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate });
+    if (!rows) return this.shownDay.set(this.day());
+    this.required.set({ clubSeasonId, rows });
+    void this.toasts.presentToast('manageClub.memReq.saved');
   }
 }

@@ -33,7 +33,7 @@ export class ProductBaseComponent extends ModalScreen<Product> {
   /** A way back leads through the editor's own pages first. */
   override async mayLeave(): Promise<boolean> {
     if (!(await this.stack().canGoBack())) return this.forms.mayDiscard();
-    await this.stack().pop();
+    await (this.forms.stepBack?.() ?? this.stack().pop());
     return false;
   }
 

@@ -1,13 +1,12 @@
-import { Component, inject, input, viewChild } from '@angular/core';
+import { Component, input, viewChild } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubSeason, ProductTypeRecord } from '@common/wire/payments/products';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DetailFieldsComponent } from '../components/detail-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
-import { ProductFormService } from '../data/product-form.service';
 import type { ProductKey } from '../data/product-kinds';
+import { EditorStep } from './editor-step';
 import { ProductPaymentDetailsComponent } from './product-payment-details.page';
 
 /** What a product is. For a new one the price comes next. */
@@ -37,10 +36,7 @@ import { ProductPaymentDetailsComponent } from './product-payment-details.page';
     }
   `,
 })
-export class ProductDetailsComponent {
-  private readonly forms = inject(ProductFormService);
-  private readonly stack = inject(IonNav);
-
+export class ProductDetailsComponent extends EditorStep {
   readonly currentSeason = input<ClubSeason>();
   readonly productTypes = input.required<ProductTypeRecord[]>();
   readonly event = input<Partial<EventFixture>>();
@@ -53,14 +49,19 @@ export class ProductDetailsComponent {
 
   protected async saveDetails(isNext = this.isNext): Promise<void> {
     if (this.product) this.forms.fullProduct.next(this.fields().described(this.product));
-    await this.back(true, isNext);
+    const { stack } = this;
+    await stack.pop(isNext ? { animated: false } : undefined);
+    if (isNext) await stack.push(ProductPaymentDetailsComponent);
   }
 
   /** Pictures that were uploaded for a new product aren't dropped by going back. */
-  protected async back(force = false, next = false): Promise<void> {
-    if (!force && this.fields().isNew && this.fields().hasImages()) return this.saveDetails(false);
-    const { stack } = this;
-    await stack.pop(next ? { animated: false } : undefined);
-    if (next) await stack.push(ProductPaymentDetailsComponent);
+  protected override async back(): Promise<void> {
+    if (this.fields().uploading()) return;
+    if (this.fields().isNew && this.fields().hasImages()) return this.saveDetails(false);
+    await super.back();
+  }
+
+  protected hasChanges(): boolean {
+    return this.fields().hasChanges();
   }
 }

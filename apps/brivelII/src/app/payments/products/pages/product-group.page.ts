@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
@@ -129,7 +129,6 @@ export class ProductGroupPageComponent {
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   readonly productGroupId = input.required<string>();
 
-  private readonly saved = signal<ProductGroup | undefined>(undefined);
   protected readonly list = resource({
     loader: async () => {
       const [seasons, types, hasAutoPay] = await Promise.all([
@@ -159,10 +158,8 @@ export class ProductGroupPageComponent {
     },
   });
   protected readonly known = computed(() => (this.list.hasValue() ? this.list.value() : nothing));
-  protected readonly productGroup = computed(
-    () =>
-      this.saved() ??
-      this.known().groups.find(({ productGroupId }) => String(productGroupId) === this.productGroupId()),
+  protected readonly productGroup = computed(() =>
+    this.known().groups.find(({ productGroupId }) => String(productGroupId) === this.productGroupId()),
   );
   protected readonly title = computed(() => this.productGroup()?.heading ?? 'productGroup.title');
   protected readonly linked = computed(() =>
@@ -224,7 +221,9 @@ export class ProductGroupPageComponent {
     );
     const inputs = { products: offered, currentSeasonId: productGroup.clubSeasonId, productGroup };
     const saved = await this.modals.open(productGroupEditor, inputs, panel);
-    if (saved) this.saved.set(saved);
+    if (!saved) return;
+    const isOther = (group: ProductGroup) => group.productGroupId !== saved.productGroupId;
+    this.list.update((known) => known && { ...known, groups: [...known.groups.filter(isOther), saved] });
   }
 
   protected async preview(productGroup: ProductGroup): Promise<void> {

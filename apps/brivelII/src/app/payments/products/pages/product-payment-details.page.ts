@@ -1,12 +1,11 @@
-import { Component, inject, viewChild } from '@angular/core';
+import { Component, viewChild } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
-import { ProductFormService } from '../data/product-form.service';
 import { iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
+import { EditorStep } from './editor-step';
 
 /** What a product costs. Nothing of it counts before the person goes on. */
 @Component({
@@ -50,9 +49,7 @@ import { iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
     }
   `,
 })
-export class ProductPaymentDetailsComponent {
-  private readonly forms = inject(ProductFormService);
-  private readonly stack = inject(IonNav);
+export class ProductPaymentDetailsComponent extends EditorStep {
   protected readonly fields = viewChild.required(PaymentFieldsComponent);
 
   protected readonly iconOf = iconOf;
@@ -60,6 +57,7 @@ export class ProductPaymentDetailsComponent {
   protected readonly key = this.product?.productType?.key as ProductKey | undefined;
 
   constructor() {
+    super();
     addIcons(kindIcons);
   }
 
@@ -67,10 +65,10 @@ export class ProductPaymentDetailsComponent {
     if (!(await this.fields().agreesToFreeRest())) return;
     const product = this.forms.fullProduct.value;
     if (product && this.fields().isValid()) this.forms.fullProduct.next(this.fields().priced(product));
-    await this.back();
+    await this.stack.pop();
   }
 
-  protected async back(): Promise<void> {
-    await this.stack.pop();
+  protected hasChanges(): boolean {
+    return this.fields().hasChanges();
   }
 }

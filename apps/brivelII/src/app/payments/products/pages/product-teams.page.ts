@@ -2,13 +2,12 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
 import { typedNumber } from '../data/plan-prices';
-import { ProductFormService } from '../data/product-form.service';
 import { ProductTeamsService } from '../data/product-teams.service';
+import { EditorStep } from './editor-step';
 
 type Bound = 'minJoinTeams' | 'maxJoinTeams';
 
@@ -19,10 +18,8 @@ type Bound = 'minJoinTeams' | 'maxJoinTeams';
   templateUrl: './product-teams.page.html',
   styleUrl: './product-steps.css',
 })
-export class ProductTeamsComponent {
-  private readonly forms = inject(ProductFormService);
+export class ProductTeamsComponent extends EditorStep {
   private readonly mpus = inject(ProductTeamsService);
-  private readonly stack = inject(IonNav);
 
   readonly allContactLabels = input.required<ContactLabel[]>();
   readonly productType = input.required<string>();
@@ -72,10 +69,15 @@ export class ProductTeamsComponent {
       ...this.localProduct(),
       displayOptions: Object.keys(displayOptions).length ? displayOptions : null,
     });
-    await this.back();
+    await this.stack.pop();
   }
 
-  protected async back(): Promise<void> {
-    await this.stack.pop();
+  protected hasChanges(): boolean {
+    const { fullProduct } = this.forms;
+    const before = fullProduct.value && [
+      fullProduct.value,
+      { ...fullProduct.value.displayOptions?.joinOnPurchase },
+    ];
+    return JSON.stringify([this.localProduct(), this.join()]) !== JSON.stringify(before);
   }
 }

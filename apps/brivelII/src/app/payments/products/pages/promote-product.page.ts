@@ -1,11 +1,10 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { Product } from '@common/wire/payments/products';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
-import { ProductFormService } from '../data/product-form.service';
+import { EditorStep } from './editor-step';
 
 const places = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions', 'brivelshop'] as const;
 type Place = (typeof places)[number];
@@ -41,10 +40,7 @@ type Place = (typeof places)[number];
   `,
   styleUrl: './product-steps.css',
 })
-export class PromoteProductComponent {
-  private readonly forms = inject(ProductFormService);
-  private readonly stack = inject(IonNav);
-
+export class PromoteProductComponent extends EditorStep {
   readonly isInPass = input(false);
 
   private readonly localProduct = { ...this.forms.fullProduct.value } as Product;
@@ -73,10 +69,10 @@ export class PromoteProductComponent {
       ...this.localProduct,
       displayOptions: Object.keys(displayOptions).length ? displayOptions : null,
     });
-    await this.back();
+    await this.stack.pop();
   }
 
-  protected async back(): Promise<void> {
-    await this.stack.pop();
+  protected hasChanges(): boolean {
+    return places.some((place) => this.options()[place] !== !!this.localProduct.displayOptions?.[place]);
   }
 }

@@ -1,0 +1,29 @@
+import { DestroyRef, inject } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { ProductFormService } from '../data/product-form.service';
+
+/** A page that lies on the overview of a product's editor. What stands in it counts once it is confirmed. */
+export abstract class EditorStep {
+  private readonly alerts = inject(AlertsService);
+  protected readonly forms = inject(ProductFormService);
+  protected readonly stack = inject(IonNav);
+
+  constructor() {
+    const back = () => this.back();
+    this.forms.stepBack = back;
+    inject(DestroyRef).onDestroy(() => {
+      if (this.forms.stepBack === back) this.forms.stepBack = undefined;
+    });
+  }
+
+  /** Something would be lost. */
+  protected abstract hasChanges(): boolean;
+
+  protected async back(): Promise<void> {
+    const mayLeave =
+      !this.hasChanges() ||
+      (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
+    if (mayLeave) await this.stack.pop();
+  }
+}
