@@ -67,7 +67,6 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'pro
   invitationDateTimestamp: 'nobody',
   contactAccount: 'nobody',
   deleted: 'nobody',
-  hasMedicalData: 'nobody',
 
   clubAccesses: 'setsUpClub',
   isWebmaster: 'setsUpClub',
@@ -100,6 +99,7 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'pro
   stopBrivelNewMessageTimestamp: 'family',
   stopBrivelSummaryEmailTimestamp: 'family',
   stopEventPrompts: 'family',
+  hasMedicalData: 'family',
 };
 
 /** Of a team or group: `manager` looks after it. */

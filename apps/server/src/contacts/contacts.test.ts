@@ -1,4 +1,4 @@
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
@@ -182,7 +182,7 @@ it('shows the waiting room to those who decide about it, and lets its people in'
       targetUserAccountId: laila,
       updateFields: { address: { acceptedById: id(name), inactive: -1 } },
     });
-  await accept('Noor Haddad');
+  await expect(accept('Noor Haddad')).rejects.toThrow('role');
   expect(await waiting(administrator)).toHaveLength(3);
   await accept(coach);
   expect(await waiting(administrator)).toEqual(['Priyanka', 'Íñigo']);
@@ -262,6 +262,42 @@ it('tells answers and history only to those whom they concern', async () => {
   const timeline = (name: string) => ask(name, 'getBrivelEmailEvents', { targetUserAccountId: sami });
   await expect(timeline('Wren Ito')).rejects.toThrow('may not');
   expect((await timeline(coach)).brivelEmailEvents.length).toBeGreaterThan(0);
+});
+
+it('keeps for good that a parent told something medical, and from where somebody pays each month', async () => {
+  const { ask, id } = setUp();
+  const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
+  const of = async (userAccountId: number) => {
+    const asked = { addressBookId: 101, userAccountIds: [userAccountId] };
+    const { contacts } = await ask(administrator, 'getContacts', asked);
+    return contacts[0]!.address;
+  };
+  const write = async (name: string, target: number, address: Partial<ContactAddress>) => {
+    const { addressId, addressBookId } = await of(target);
+    const fields = { addressId, addressBookId, targetUserAccountId: target, updateFields: { address } };
+    return ask(name, 'updateProfile', fields);
+  };
+  await write(administrator, sami, { clubData: { clubMembership: { number: '7' } } });
+  await write('Noor Haddad', sami, { hasMedicalData: true });
+  await expect(write('Noor Haddad', sami, { hasMedicalData: false })).rejects.toThrow('role');
+  expect((await of(sami)).hasMedicalData).toBe(true);
+  const questions = { dravoVoucherId: 1, sensitive: true as const, targetUserAccountId: noor };
+  const { registrationOptions } = await ask('Noor Haddad', 'clubRegistrationOptions', questions);
+  const medical = registrationOptions.find(({ medicalData }) => medicalData)!;
+  for (const [textValue, isMarked] of [
+    ['None', false],
+    ['Asthma', true],
+  ] as const) {
+    const value = { userAccountId: noor, textValue };
+    await ask('Noor Haddad', 'answerRegistrationOption', { registrationOption: { ...medical, value } });
+    expect(!!(await of(noor)).hasMedicalData).toBe(isMarked);
+  }
+
+  const by = (paymentMethod: string | null) => ({ clubData: { autoPay: { paymentMethod }, mine: true } });
+  await write('Noor Haddad', noor, by('STRIPE'));
+  expect((await of(noor)).clubData).toEqual({ autoPay: { paymentMethod: 'STRIPE' } });
+  await expect(write('Noor Haddad', sami, by('STRIPE'))).rejects.toThrow('role');
+  expect((await of(sami)).clubData).toEqual({ clubMembership: { number: '7' } });
 });
 
 it('gives a profile to another account only with its password, and no phone number twice', async () => {

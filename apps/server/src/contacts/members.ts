@@ -156,16 +156,16 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     if (role && onto) putOn(world, member, onto.teamId, role);
     const invited = !person.delayInvite && invite(session, account.userAccountId);
     const { inactive, ...address } = person.address ?? {};
-    for (const { clubRegistrationOptionId: id, registrationOptionValue } of person.registrationOptionValues ??
-      []) {
-      keepText(session, id, account.userAccountId, registrationOptionValue.textValue);
-    }
     directoryOf(world).addresses.set(member.addressId, {
       ...postal(address),
       invitationDateTimestamp: invited ? Date.now() : -1,
       inactive: inactive === true ? Date.now() : -1,
       contactAccount: account.registered === -1,
     });
+    for (const { clubRegistrationOptionId: id, registrationOptionValue } of person.registrationOptionValues ??
+      []) {
+      keepText(session, id, account.userAccountId, registrationOptionValue.textValue);
+    }
     return { contact: new View(session).member(member) };
   },
 
@@ -494,10 +494,24 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   if (address) {
     const { position, ...others } = address;
     const known = position === undefined ? {} : { position: readPosition(position) ?? null };
-    changeAddress(session, member, view, contact, { ...others, ...known }, update.sendConfirmationEmail);
+    const wanted = { ...others, ...known };
+    const isKept = changeAddress(session, member, view, contact, wanted, update.sendConfirmationEmail);
+    const isPayment = payFrom(session, member, address.clubData?.autoPay?.paymentMethod);
+    insist(isKept || isPayment, 'Your role doesn’t cover this');
   }
   const contacts = [new View(session).member(member)];
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
+}
+
+/** People say themselves where their money is taken from. Who keeps the books may only end it. */
+function payFrom(session: Session, payer: Member, paymentMethod: unknown): boolean {
+  const { rights, pass, userId, world } = session;
+  const isOwn = payer.userAccountId === userId && !pass;
+  const isTheirs = isOwn || (!paymentMethod && rights.keepsMoney);
+  if (paymentMethod === undefined || !isTheirs) return false;
+  const { clubData } = directoryOf(world).addresses.get(payer.addressId) ?? {};
+  change(session, payer, { clubData: { ...clubData, autoPay: { ...clubData?.autoPay, paymentMethod } } });
+  return true;
 }
 
 /** Whom one blocks, only oneself decides. */
@@ -507,6 +521,7 @@ function changeSettings({ userId }: Session, account: Account, settings: Account
   account.brivelSettings = isOwn ? settings : { ...settings, ...(contactsFilter && { contactsFilter }) };
 }
 
+/** False when nothing of it was theirs to change. */
 function changeAddress(
   session: Session,
   changed: Member,
@@ -514,7 +529,7 @@ function changeAddress(
   before: Unseen<Contact>,
   address: Fields<Partial<ContactAddress>>,
   confirms = false,
-) {
+): boolean {
   const { rights, userId } = session;
   const decides = !session.member.waiting && view.decides(before);
   const speaks = session.speaksFor(before.userAccountId);
@@ -534,6 +549,8 @@ function changeAddress(
   if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
   else if (allowed.autoPayerId && !isNone(payer))
     allowed.autoPayerId = member(session, payer, 'see').userAccountId;
+  // Whoever is there when somebody is hurt has to know: the mark stays.
+  if (!allowed.hasMedicalData) delete allowed.hasMedicalData;
   // Who waits may say why, and change nothing else about it.
   const message = address.waitingData?.message;
   if (!allowed.waitingData && isWaiting(before) && message !== undefined) {
@@ -561,13 +578,14 @@ function changeAddress(
   }
   if (isDeclined) tellDeclined(session, changed);
   if (isDeclined || waitsAgain) tellOf(session, 'acceptedUser', changed, administratorsOf(session));
-  if (!accepted) return;
+  if (!accepted) return Object.keys(allowed).length > 0;
   const teamIds = changed.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, changed, teamIds);
   chatsOf(session.world).followTeams(changed, teamIds);
   bringGuardiansToAll(session.world, changed);
   tellAccepted(session, changed, confirms);
   tellOf(session, 'acceptedUser', changed, [...administratorsOf(session), ...familyOf(changed)]);
+  return true;
 }
 
 /** A child has no phone of their own. */

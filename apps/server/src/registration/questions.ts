@@ -1,11 +1,12 @@
 import { MEDICAL } from '@common/registration-options';
+import { isMedical } from '@common/registration-questions';
 import { languageOf } from '@common/site-pages';
 import type {
   ClubRegistrationOption,
   RegistrationAnswer,
   RegistrationOption,
 } from '@common/wire/registration';
-import { demoAddress } from '../contacts/state';
+import { demoAddress, directoryOf } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
 import { isIt } from '../doors';
 import type { Named, Session } from '../handlers';
@@ -235,11 +236,24 @@ export function keepText(
   userAccountId: number,
   textValue: string,
 ): void {
-  const { questions, answers } = questionsOf(world);
-  const question = questions
-    .get(club)
+  const question = questionsOf(world)
+    .questions.get(club)
     ?.find(({ clubOption }) => isIt(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0));
   if (!question || !textValue.trim()) return;
-  const answer = { userAccountId, textValue, answered: Date.now() };
-  answers.set(`${question.registrationOptionId} ${userAccountId}`, answer);
+  keepAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
+}
+
+/** An answer that tells something medical marks the member: whoever is there when somebody is hurt has to know. */
+export function keepAnswer(
+  { world, club }: { world: World; club: string },
+  question: RegistrationOption,
+  answer: RegistrationAnswer,
+): void {
+  questionsOf(world).answers.set(`${question.registrationOptionId} ${answer.userAccountId}`, answer);
+  const member = world.membership(club, answer.userAccountId);
+  if (!member || !question.medicalData || !isMedical(question, answer)) return;
+  const { addresses } = directoryOf(world);
+  const known = addresses.get(member.addressId) ?? (world.isDemo(club) ? demoAddress(member) : {});
+  addresses.set(member.addressId, { ...known, hasMedicalData: true });
+  member.edited = Date.now();
 }
