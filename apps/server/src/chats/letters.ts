@@ -5,10 +5,14 @@ interface Message extends Addressed {
   text: string;
 }
 
+/** Whom it speaks to, and for which club, as chats show it. */
+const filled = ({ text, name, club }: Message) =>
+  text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, field) => (field === 'clubName' ? club : name));
+
 /** A chat's message that goes out by mail as well. */
 export const copyLetter: Letter<Message> = {
-  en: ({ from, text }) => ({ subject: `Message from ${from}`, text }),
-  es: ({ from, text }) => ({ subject: `Mensaje de ${from}`, text }),
+  en: (message) => ({ subject: `Message from ${message.from}`, text: filled(message) }),
+  es: (message) => ({ subject: `Mensaje de ${message.from}`, text: filled(message) }),
 };
 
 /** To the administrators. */
