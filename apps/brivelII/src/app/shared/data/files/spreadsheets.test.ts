@@ -47,6 +47,7 @@ test('reads CSV files of other programs and languages', async () => {
   const old = new File([new Uint8Array([0x4d, 0xe1, 0x6c, 0x61, 0x67, 0x61, 0x3b, 0x31])], 'a.csv');
   expect(await files.read(old)).toEqual([{ name: 'a.csv', rows: [['Málaga', '1']] }]);
   expect(readTable('\uFEFFa,"b, ""c""\nd"\r\n\r\n 1 ,\r\n')).toEqual([['a', 'b, "c"\nd'], [''], ['1', '']]);
+  expect(readTable('Members 2026\n\nAda;"1,5"\n')).toEqual([['Members 2026'], [''], ['Ada', '1,5']]);
   expect(readTable('a\tb, c\n5" pipe\td')).toEqual([
     ['a', 'b, c'],
     ['5" pipe', 'd'],

@@ -28,9 +28,9 @@ export function readTable(text: string): string[][] {
   return rows;
 }
 
-/** The one that the first line has most of. */
+/** The one that the first line has most of; a title above the table has none. */
 function separatorOf(text: string): string {
-  const [line = ''] = text.replace(/"[^"]*"/g, '').split(/[\r\n]/, 1);
+  const [line = ''] = /.*[\t;,].*/.exec(text.replace(/"[^"]*"/g, '')) ?? [];
   const count = (sign: string) => line.split(sign).length;
   return ['\t', ';', ','].reduce((best, sign) => (count(sign) > count(best) ? sign : best));
 }
