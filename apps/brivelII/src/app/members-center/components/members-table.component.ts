@@ -337,6 +337,9 @@ export class MembersTableComponent implements OnInit {
   private async hear(message: RightBarMessage): Promise<void> {
     const { table } = this;
     const tool = memberTools.find(({ action }) => action === message.action);
+    if (tool && !tool.needsNobody && !table.viewMembers()) {
+      return void this.toasts.presentToast('membersCenter.chase.notReady');
+    }
     if (tool) await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
     if (message.action === 'clearSelection') table.selected.set(0);
     if (message.action === 'reviewFamily') await this.showAgain(message.contact.userAccountId);

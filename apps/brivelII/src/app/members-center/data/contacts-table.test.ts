@@ -3,6 +3,7 @@ import {
   checkCells,
   columnFault,
   importTable,
+  knownRows,
   personOf,
   repeatedRows,
   type ImportColumn,
@@ -120,4 +121,18 @@ test('describes a person as the row does', () => {
     ],
   });
   expect(person?.address).not.toHaveProperty('inactive');
+});
+
+test('finds who is in the club already, whatever their address, but not a namesake with another birthday', () => {
+  const columns = columnsOf('fullName', 'email', 'dob');
+  const { rows } = importTable([
+    ['maelle  kowalczyk', 'new@list.example', ''],
+    ['Sami Haddad', 'sami@list.example', '01/02/1980'],
+    ['Ada Lund', 'ada@list.example', ''],
+  ]);
+  const members = [
+    { firstName: 'Maëlle', lastName: 'Kowalczyk', dob: '03/04/1990' },
+    { firstName: 'Sami', lastName: 'Haddad', dob: '05/06/2014' },
+  ];
+  expect([...knownRows(rows, columns, members)]).toEqual([0]);
 });

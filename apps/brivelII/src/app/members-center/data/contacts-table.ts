@@ -1,5 +1,6 @@
 import { plain } from '@app/payments/invoices/data/row-search';
-import type { NewContact } from '@common/wire/contacts';
+import { fullName } from '@common/members';
+import type { Contact, NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
 import { readBirthday } from './birthday';
 
@@ -169,6 +170,29 @@ export function repeatedRows(rows: readonly ImportRow[], columns: readonly Impor
     for (const key of known) seen.add(key);
   }
   return repeated;
+}
+
+type Known = Pick<Contact, 'firstName' | 'lastName' | 'dob'>;
+
+/** Rows with the name of somebody who is in the club: under another address the person would be there twice. */
+export function knownRows(
+  rows: readonly ImportRow[],
+  columns: readonly ImportColumn[],
+  members: readonly Known[],
+): Set<number> {
+  const nameOf = (person: Pick<Known, 'firstName' | 'lastName'>) =>
+    plain(fullName(person)).replace(/\s+/g, ' ');
+  const birthdays = new Map<string, (string | null)[]>();
+  for (const member of members) {
+    const name = nameOf(member);
+    birthdays.set(name, [...(birthdays.get(name) ?? []), member.dob]);
+  }
+  const isKnown = (row: ImportRow) => {
+    const { dob, ...person } = personOf(row, columns, { sendsInvite: false, inactive: undefined });
+    // A father and his son may share a name.
+    return birthdays.get(nameOf(person))?.some((known) => !known || !dob || known === dob);
+  };
+  return new Set(rows.filter(isKnown).map(({ id }) => id));
 }
 
 const male = ['m', 'male', 'masculino', 'hombre', 'varon', 'h', 'nino', 'chico'];

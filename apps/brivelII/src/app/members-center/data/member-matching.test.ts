@@ -2,10 +2,10 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
 import { candidatesOf, faultyLine, matchNames, numberRows, withNumber } from './member-matching';
 
-const member = (firstName: string, lastName: string, number?: string | -1) =>
+const member = (firstName: string, lastName: string, number?: string | -1, expiry?: string) =>
   ({
     ...{ firstName, lastName, deleted: -1 },
-    address: { deleted: -1, clubData: number && { clubMembership: { number } } },
+    address: { deleted: -1, clubData: number && { clubMembership: { number, expiry } } },
     addressLabels: [{ contactLabelId: 1, deletedTimestamp: -1, clubRole: { isPlayer: false } }],
   }) as unknown as Contact;
 
@@ -23,6 +23,18 @@ test('gives a number back to its owner before names count', () => {
     ['Jo Bloggs', undefined, false],
     ['Joanna Bloggs', twin, false],
     ['Joanne Bloggs', owner, true],
+  ]);
+});
+
+test('keeps a family’s shared number with each of them, and sees that it holds longer', () => {
+  const family = [member('Ana', 'Gómez', '7', '31/08/2026'), member('Leo', 'Gomez', '7', '31/08/2026')];
+  const rows = numberRows([
+    ['Leo Gómez', '7', '31/08/2027'],
+    ['Ana Gomez', '7', '31/08/2026'],
+  ]);
+  expect(matchNames(rows, family, true)).toMatchObject([
+    { member: family[1], alreadyMatched: true, isRenewed: true },
+    { member: family[0], alreadyMatched: true, isRenewed: false },
   ]);
 });
 

@@ -1,3 +1,4 @@
+import { foldText } from '@app/shared/data/words';
 import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
 import type { ClubData, Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -18,6 +19,8 @@ export interface MatchRow {
   member?: Contact;
   /** The member has this number already. */
   alreadyMatched?: boolean;
+  /** It holds until another day than the club knows. */
+  isRenewed?: boolean;
 }
 
 const nameRow = (id: number, name: string, number: string, expiry = ''): MatchRow => {
@@ -79,28 +82,38 @@ export function matchNames(
     }
     return undefined;
   };
-  const byNumber = new Map(
-    rows.map((row) => [row, take((member) => storedNumber(member, forMemNum) === row.number)]),
-  );
+  const isOwner = (row: MatchRow) => (member: Contact) => storedNumber(member, forMemNum) === row.number;
+  const owners = new Map<MatchRow, Contact | undefined>();
+  // A family may share a number.
+  for (const row of rows)
+    owners.set(
+      row,
+      take((one) => isOwner(row)(one) && isSameName(one, row)),
+    );
+  for (const row of rows) owners.set(row, owners.get(row) ?? take(isOwner(row)));
   return rows
     .map((row): MatchRow => {
-      const owner = byNumber.get(row);
-      if (owner) return { ...row, member: owner, alreadyMatched: true };
+      const owner = owners.get(row);
+      if (owner) return { ...row, member: owner, alreadyMatched: true, isRenewed: isRenewed(row, owner) };
       return { ...row, member: row.first ? take((member) => isSameName(member, row)) : undefined };
     })
     .sort(sortByAttentionFirst);
 }
 
-const start = (name: string) => name.trim().toLowerCase().slice(0, 3);
+const isRenewed = ({ expiry }: MatchRow, { address }: Contact) =>
+  !!expiry.trim() && expiry !== address?.clubData?.clubMembership?.expiry;
+
+const start = (name: string) => foldText(name.trim()).slice(0, 3);
 
 function isSameName({ firstName, lastName }: Contact, { first, last }: MatchRow): boolean {
-  const isSameLast = lastName.trim().toLowerCase() === last.trim().toLowerCase();
+  const isSameLast = foldText(lastName.trim()) === foldText(last.trim());
   return isSameLast && start(firstName) === start(first);
 }
 
 /** What needs a look comes first. */
 export function sortByAttentionFirst(a: MatchRow, b: MatchRow): number {
-  const rank = ({ member, alreadyMatched }: MatchRow) => (alreadyMatched ? 2 : member ? 1 : 0);
+  const rank = ({ member, alreadyMatched, isRenewed: renewed }: MatchRow) =>
+    alreadyMatched && !renewed ? 2 : member ? 1 : 0;
   return rank(a) - rank(b) || a.last.localeCompare(b.last);
 }
 

@@ -17,6 +17,8 @@ test('offers who runs only a section nothing that the server would refuse them',
     toolsFor(tableOf(isAdministrator)).map(({ action }) => action),
   );
   const left = all?.filter((action) => !some?.includes(action));
-  expect(left).toEqual(['sendSeasonOptIn', 'reviewGuardianTeams', 'chaseRegForms', 'sendInvites']);
+  expect(left).toEqual([
+    ...['sendSeasonOptIn', 'reviewGuardianTeams', 'chaseRegForms', 'sendInvites', 'membershipNumbers'],
+  ]);
   expect(some).toEqual(expect.arrayContaining(['squadAllocator', 'editShirtNumbers', 'ngbUpload']));
 });

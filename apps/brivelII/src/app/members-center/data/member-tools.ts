@@ -12,6 +12,8 @@ export interface MemberTool {
   /** Where it stands in the list of tools. One without a group is begun on a member's own page. */
   group?: 'main' | 'season' | 'general';
   icon: string;
+  /** It is of use before the members are loaded. */
+  needsNobody?: true;
   /**
    * Opens a modal, or with `table.occupy()` a page beside the table for those who are ticked. One without it isn't
    * offered. `contact` is whose page it was begun on.
@@ -28,6 +30,7 @@ export const memberTools: MemberTool[] = [
     action: 'addMember',
     group: 'main',
     icon: 'person-add-outline',
+    needsNobody: true,
     run: async (table, app) => {
       const { AddContactService } = await import('@app/contacts/data/add-contact.service');
       await app
@@ -172,6 +175,7 @@ export const memberTools: MemberTool[] = [
     action: 'importContacts',
     group: 'general',
     icon: 'document-attach-outline',
+    needsNobody: true,
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
       if (await app.get(ImportMembersService).importContacts()) await table.reload();
@@ -264,7 +268,8 @@ const isAdministrator = ({ rights }: MembersTableService) => rights().clubAdmin;
 
 /** Some tools concern only some clubs, or aren't for who runs only a section. */
 const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {
-  pcMatch: ({ bodies }) => bodies().cricket,
+  pcMatch: (table) => isAdministrator(table) && table.bodies().cricket,
+  membershipNumbers: isAdministrator,
   ehUpload: ({ bodies }) => bodies().hockey,
   ngbUpload: ({ bodies }) => !bodies().hockey && !bodies().cricket,
   sendSeasonOptIn: (table) => isAdministrator(table) && table.seasonId() > 0,

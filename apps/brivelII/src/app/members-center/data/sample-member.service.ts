@@ -19,9 +19,12 @@ export class SampleMemberService {
   private readonly memberships = inject(MembershipStatusService);
   private readonly invoices = inject(ClubInvoicesService);
 
-  async find(email: string): Promise<Contact | undefined> {
-    const members = (await this.members.getMembers()) || [];
-    return members.find((member) => !isDeletedMember(member) && member.email.toLowerCase() === email);
+  /** False when nobody can tell, which the person was told. */
+  async find(email: string): Promise<Contact | undefined | false> {
+    const members = await this.members.getMembers();
+    return (
+      members && members.find((member) => !isDeletedMember(member) && member.email.toLowerCase() === email)
+    );
   }
 
   /** With the children whom nobody else looks after, who go first. A no to any question ends it. */

@@ -8,6 +8,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { mailPreview } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
@@ -28,7 +29,7 @@ import { LongList } from '@app/shared/long-list';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
@@ -40,6 +41,7 @@ import {
   type ImportColumn,
   type ImportRow,
   importTable,
+  knownRows,
   personOf,
   questionChoices,
   repeatedRows,
@@ -53,7 +55,7 @@ const HEAD = 41;
 /** So many names fit into an alert. */
 const NAMED = 20;
 
-type NumberedRow = ImportRow & { number: number; isRepeated: boolean };
+type NumberedRow = ImportRow & { number: number; isRepeated: boolean; isKnown: boolean };
 
 /** A sheet as a table: what its columns hold, what is wrong in it, and then everybody comes into the club. */
 @Component({
@@ -93,15 +95,25 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   /** Some are in the club now, which whoever opened this has to show. */
   private hasImported = false;
 
+  private readonly everybody = toSignal(this.book.viewAddressBook);
+  /** Who is in the club already. */
+  private readonly others = computed(() =>
+    (this.everybody() ?? []).filter((member) => !isDeletedMember(member)),
+  );
   private readonly numbered = computed<NumberedRow[]>(() => {
-    const repeated = this.minimumFieldsReady()
-      ? repeatedRows(this.rows(), this.columns())
-      : new Set<number>();
-    return this.rows().map((row, at) => ({ ...row, number: at + 1, isRepeated: repeated.has(row.id) }));
+    const [rows, columns] = [this.rows(), this.columns()];
+    const isReady = this.minimumFieldsReady();
+    const repeated = isReady ? repeatedRows(rows, columns) : new Set<number>();
+    const known = isReady ? knownRows(rows, columns, this.others()) : new Set<number>();
+    return rows.map((row, at) => ({
+      ...{ ...row, number: at + 1 },
+      ...{ isRepeated: repeated.has(row.id), isKnown: known.has(row.id) },
+    }));
   });
   protected readonly problems = computed(() =>
     this.numbered().filter(
-      ({ cells, refusal, isRepeated }) => refusal || isRepeated || cells.some(({ valid }) => valid),
+      ({ cells, refusal, isRepeated, isKnown }) =>
+        refusal || isRepeated || isKnown || cells.some(({ valid }) => valid),
     ),
   );
   private shownProblem = -1;
@@ -253,9 +265,14 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   protected sayCell(row: NumberedRow, at: number): string {
     const cell = row.cells[at];
     const column = this.columns()[at];
-    const mark = cell?.valid && this.language.text(`contactsImport.marks.${cell.valid}`);
+    const mark = cell?.valid || (row.isKnown && this.isName(at) && 'known');
+    const words = mark && this.language.text(`contactsImport.marks.${mark}`);
     const refusal = at ? '' : row.refusal;
-    return [column && this.labelOf(column), cell?.value, mark, refusal].filter(Boolean).join(', ');
+    return [column && this.labelOf(column), cell?.value, words, refusal].filter(Boolean).join(', ');
+  }
+
+  protected isName(at: number): boolean {
+    return ['fullName', 'lastName'].includes(this.columns()[at]?.field ?? '');
   }
 
   protected async showNext(): Promise<void> {
@@ -275,12 +292,13 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     return this.hasImported ? 'complete' : undefined;
   }
 
+  protected override hasUnsaved(): boolean {
+    return this.isTouched() || this.startImport.running();
+  }
+
   protected override async mayLeave(): Promise<boolean> {
-    return (
-      this.hasImported ||
-      !this.isTouched() ||
-      this.alerts.confirm('contactsImport.leave', 'contactsImport.leaveText', 'contactsImport.leaveYes')
-    );
+    const text = this.hasImported ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
+    return !this.isTouched() || this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
   }
 
   /** After a change of one row the person was told of all numbers already. */
@@ -303,7 +321,8 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     }
     this.minimumFieldsReady.set(true);
     if (marks.has('badDate')) return say('badDate', 'error');
-    say(repeatedRows(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
+    if (repeatedRows(rows, this.columns()).size) return say('repeated', 'inst');
+    say(knownRows(rows, this.columns(), this.others()).size ? 'known' : 'done', 'inst');
   }
 
   private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {
@@ -344,6 +363,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
       { canStop: true },
     );
     this.hasImported ||= added.size > 0;
+    this.isTouched.set(false);
     for (const row of this.aside()) refusals.set(row.id, row.refusal ?? '');
     const left = [...this.rows().filter(({ id }) => !added.has(id)), ...this.aside()].sort(
       (one, other) => one.id - other.id,

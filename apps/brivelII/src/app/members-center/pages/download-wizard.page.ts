@@ -17,6 +17,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -27,6 +28,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
@@ -60,7 +62,7 @@ type Answers = ReadonlyMap<number, RegistrationAnswer>;
 /** Puts a spreadsheet of members together: what it says of them, and in which order. */
 @Component({
   selector: 'app-download-wizard',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
   templateUrl: './download-wizard.page.html',
   styleUrl: './download-wizard.page.css',
 })
@@ -101,11 +103,17 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     }),
   );
   protected readonly fieldSelect = signal<ColumnKind>('profile');
-  private readonly asked = resource({
+  protected readonly asked = resource({
     params: () => (this.kinds().includes('registration') ? this.club() : undefined),
     loader: ({ params }) => this.registration.getClubRegistrationOptions(params, true),
   });
   private readonly isAsking = toObservable(this.asked.isLoading);
+  protected readonly hasFailed = computed(
+    () =>
+      this.fieldSelect().startsWith('registration') &&
+      !this.asked.isLoading() &&
+      !(this.asked.hasValue() && this.asked.value()),
+  );
   private readonly questions = computed(() => (this.asked.hasValue() && this.asked.value()) || []);
   private readonly offered = computed<Record<ColumnKind, OrderedField[] | undefined>>(() => {
     const ofQuestions = (kind: 'registration' | 'registrationPayee') =>
@@ -123,9 +131,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   protected readonly selectAll = computed(
     () => !!this.fields()?.length && !!this.fields()?.every((field) => this.isChosen(field)),
   );
-  protected readonly templates = computed(
-    () => (this.club().clientSettings?.['reportTemplates'] as ReportTemplate[] | undefined) ?? [],
-  );
+  protected readonly templates = computed(() => templatesOf(this.club()));
 
   protected readonly download = new Task(async () => {
     const answers = await this.loadAnswers();
@@ -212,7 +218,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       firstValueFrom(this.isAsking.pipe(filter((isAsking) => !isAsking))),
     ]);
     const latest = known || this.club();
-    const templates = (latest.clientSettings?.['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
+    const templates = templatesOf(latest);
     const template = await this.alerts.choose(
       'downloadWizard.loadTemplate',
       'downloadWizard.selectTemplate',
@@ -224,7 +230,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     this.ordered.set(fieldsOfTemplate(template, offered));
   }
 
-  /** Keeps the chosen columns for the club. One of the same name gives way. */
+  /** Keeps the chosen columns for the club. One of the same name gives way, after a question. */
   protected readonly saveTemplate = new Task(async () => {
     const field = { placeholder: 'downloadWizard.templateName' };
     const title = await this.alerts.type(
@@ -235,8 +241,12 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
     if (!title) return;
     const { club } = this.club();
+    const latest = (await this.session.getLatestDravoVoucher(club)) || this.club();
+    const isThere = templatesOf(latest).some((template) => template.title === title);
+    const question = this.language.text('downloadWizard.replace', { title });
+    if (isThere && !(await this.alerts.confirm('downloadWizard.saveTemplate', question, 'Save'))) return;
     const saved = await this.session.changeClub(club, ({ clientSettings = {} }) => {
-      const known = (clientSettings['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
+      const known = templatesOf({ clientSettings });
       const reportTemplates = [
         ...known.filter((template) => template.title !== title),
         { title, orderedFields: this.ordered() },
@@ -349,3 +359,6 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);
   }
 }
+
+const templatesOf = ({ clientSettings }: Pick<ClubRecord, 'clientSettings'>) =>
+  (clientSettings?.['reportTemplates'] as ReportTemplate[] | undefined) ?? [];

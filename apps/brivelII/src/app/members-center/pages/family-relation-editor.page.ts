@@ -1,10 +1,11 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { fullName, isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact, UserRelation } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -51,9 +52,19 @@ const LISTED = 20;
                 />
               </ion-item>
               @for (member of found()[side]; track member.userAccountId) {
-                <ion-item button [detail]="false" (click)="contactSelected(member, side)">
+                <ion-item
+                  button
+                  [detail]="false"
+                  [disabled]="linked().has(member.userAccountId)"
+                  (click)="contactSelected(member, side)"
+                >
                   <app-user-image slot="start" size="small" [contact]="member" />
-                  <ion-label class="clip">{{ member.firstName }} {{ member.lastName }}</ion-label>
+                  <ion-label class="clip">
+                    {{ member.firstName }} {{ member.lastName }}
+                    @if (linked().has(member.userAccountId)) {
+                      <p>{{ 'familyLinks.linked' | translate }}</p>
+                    }
+                  </ion-label>
                 </ion-item>
               } @empty {
                 @if (typed()[side].trim().length > 2) {
@@ -138,6 +149,17 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
     guardian: this.search(this.typed().guardian),
     dependant: this.search(this.typed().dependant),
   }));
+  /** Who has a link already, which a new one would replace. */
+  protected readonly linked = computed(() => {
+    const { guardian, dependant } = this.people();
+    return new Set(
+      [guardian, dependant].flatMap((person) =>
+        [person?.guardians, person?.dependants].flatMap((links) =>
+          relativeIds(links, person?.addressBookId ?? 0),
+        ),
+      ),
+    );
+  });
   protected readonly link = computed(() => {
     const { guardian, dependant } = this.people();
     const relationshipType = this.relationshipType().trim();
@@ -183,14 +205,14 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   }
 
   private search(text: string): Contact[] {
-    const wanted = text.trim().toLowerCase();
+    const wanted = foldText(text.trim());
     if (wanted.length < 3) return [];
     const { guardian, dependant } = this.people();
     return this.members()
       .filter((member) => {
         const { firstName, lastName } = member;
         const isFound = [`${firstName}${lastName}`, fullName({ firstName, lastName })].some((name) =>
-          name.toLowerCase().includes(wanted),
+          foldText(name).includes(wanted),
         );
         const { userAccountId: id } = member;
         const isTaken = id === guardian?.userAccountId || id === dependant?.userAccountId;

@@ -176,7 +176,8 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
       30_000,
       look,
     );
-    if (known) await this.askAbout(known);
+    if (known === false) await this.back();
+    else if (known) await this.askAbout(known);
     else this.load(this.start());
   }
 

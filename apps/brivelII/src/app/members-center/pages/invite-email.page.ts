@@ -1,4 +1,12 @@
-import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import {
+  Component,
+  inject,
+  input,
+  type OnDestroy,
+  type OnInit,
+  signal,
+  type WritableSignal,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mailPreview } from '@app/chats/chats.screens';
 import { MembersService } from '@app/contacts/data/members.service';
@@ -7,6 +15,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -38,7 +47,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         labelPlacement="stacked"
         [label]="'inviteEmail.subject' | translate"
         [value]="emailSubject()"
-        (ionInput)="emailSubject.set($event.detail.value ?? '')"
+        (ionInput)="write(emailSubject, $event.detail.value)"
       />
       <ion-textarea
         labelPlacement="stacked"
@@ -46,7 +55,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         [rows]="4"
         [label]="'inviteEmail.first' | translate"
         [value]="stParagraph()"
-        (ionInput)="stParagraph.set($event.detail.value ?? '')"
+        (ionInput)="write(stParagraph, $event.detail.value)"
       />
       <ion-textarea
         labelPlacement="stacked"
@@ -54,7 +63,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         [rows]="4"
         [label]="text('second') | translate"
         [value]="ndParagraph()"
-        (ionInput)="ndParagraph.set($event.detail.value ?? '')"
+        (ionInput)="write(ndParagraph, $event.detail.value)"
       />
       <section class="card">
         <p>
@@ -98,7 +107,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     }
   `,
 })
-export class InviteEmailComponent implements OnInit {
+export class InviteEmailComponent implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
@@ -106,6 +115,8 @@ export class InviteEmailComponent implements OnInit {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
+  private readonly pane = inject(RightPaneService);
+  private readonly wayOut = () => this.onCancel();
 
   readonly isSeasonOptIn = input(false);
   readonly currentClub = input.required<ClubRecord>();
@@ -120,6 +131,7 @@ export class InviteEmailComponent implements OnInit {
   protected readonly emailSubject = signal('');
   protected readonly stParagraph = signal('');
   protected readonly ndParagraph = signal('');
+  private isWritten = false;
 
   protected readonly preview = new Task(async () => {
     const html = await this.members.getInvitation(
@@ -147,8 +159,16 @@ export class InviteEmailComponent implements OnInit {
     if (!count) return void this.toasts.presentToast('inviteEmail.testSent');
     const result = this.language.text(`inviteEmail.${left ? 'sentSome' : 'sent'}`, { count: sent, left });
     void this.toasts.presentToast(result);
-    await this.onCancel();
+    await this.leave();
   });
+
+  constructor() {
+    this.pane.wayOut = this.wayOut;
+  }
+
+  ngOnDestroy(): void {
+    if (this.pane.wayOut === this.wayOut) this.pane.wayOut = undefined;
+  }
 
   ngOnInit(): void {
     const club = this.currentClub().title ?? '';
@@ -166,7 +186,20 @@ export class InviteEmailComponent implements OnInit {
     return `inviteEmail.${this.isSeasonOptIn() ? 'optIn' : 'invite'}.${name}`;
   }
 
+  protected write(field: WritableSignal<string>, text: string | null | undefined): void {
+    field.set(text ?? '');
+    this.isWritten = true;
+  }
+
+  /** Asks before words are lost that nobody has sent. */
   protected async onCancel(): Promise<void> {
+    const text = 'sendNotifications.leave';
+    const isSure =
+      !this.isWritten || (await this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`));
+    if (isSure) await this.leave();
+  }
+
+  private async leave(): Promise<void> {
     await this.stack?.popToRoot();
     this.callBack()?.();
   }

@@ -10,17 +10,19 @@ import {
 } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { foldText } from '@app/shared/data/words';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { clubMembershipOf } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -33,6 +35,7 @@ import {
   type PlayCricketPlayer,
   playerRows,
   sortByAttentionFirst,
+  storedNumber,
   withNumber,
 } from '../data/member-matching';
 import { matchMemberPicker } from '../members-center.screens';
@@ -48,8 +51,7 @@ const HEAD = 41;
   templateUrl: './pc-user-import.page.html',
   styleUrl: './pc-user-import.page.css',
 })
-export class PcUserImportComponent extends ModalScreen<boolean> implements OnInit {
-  private readonly alerts = inject(AlertsService);
+export class PcUserImportComponent extends FormScreen<boolean> implements OnInit {
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -71,6 +73,9 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
   protected readonly saveDisabled = signal(true);
   private readonly candidates = signal<Contact[]>([]);
 
+  /** The person has said who somebody is. */
+  protected readonly hasChanges = signal(false);
+
   protected readonly hasExpiry = computed(() => !!this.rows()?.some(({ expiry }) => expiry));
   protected readonly counts = computed(() => {
     const rows = this.rows() ?? [];
@@ -78,12 +83,18 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     const matched = rows.filter(({ member }) => member).length;
     return { pcMatched, nameMatched: matched - pcMatched, unmatched: rows.length - matched };
   });
+  private readonly toSave = computed(() =>
+    (this.rows() ?? []).filter(
+      ({ member, alreadyMatched, isRenewed }) => !!member && (!alreadyMatched || isRenewed),
+    ),
+  );
+  protected readonly canSave = computed(() => this.toSave().length > 0 || !this.saveDisabled());
   private readonly shown = computed(() => {
-    const wanted = this.typed().trim().toLowerCase();
+    const wanted = foldText(this.typed().trim());
     const rows = this.rows() ?? [];
     if (!wanted) return rows;
     return rows.filter(({ name, member }) =>
-      [name, member && this.teamsOf(member)].some((text) => text?.toLowerCase().includes(wanted)),
+      [name, member ? this.teamsOf(member) : ''].some((text) => foldText(text).includes(wanted)),
     );
   });
   private readonly teams = computed(() =>
@@ -103,7 +114,7 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
 
   protected readonly save = new Task(async () => {
     this.typed.set('');
-    const changed = (this.rows() ?? []).filter(({ member, alreadyMatched }) => member && !alreadyMatched);
+    const changed = this.toSave();
     if (!changed.length) return this.close(true);
     const question = this.language.text('memberMatching.saveText', { count: changed.length });
     if (!(await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes', 'No'))) return;
@@ -120,7 +131,7 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     if (isComplete && saved.size === changed.length) return this.close(true);
     this.rows.update((rows) =>
       rows
-        ?.map((row) => (saved.has(row.id) ? { ...row, alreadyMatched: true } : row))
+        ?.map((row) => (saved.has(row.id) ? { ...row, alreadyMatched: true, isRenewed: false } : row))
         .sort(sortByAttentionFirst),
     );
     if (saved.size) this.saveDisabled.set(false);
@@ -145,8 +156,9 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     this.rows.set(matched);
   }
 
-  protected markOf({ member, alreadyMatched }: MatchRow): { look: string; icon: string; says: string } {
+  protected markOf({ member, alreadyMatched, isRenewed }: MatchRow) {
     if (!member) return { look: 'no', icon: 'close', says: 'nobody' };
+    if (isRenewed) return { look: 'maybe', icon: 'refresh', says: 'renewed' };
     return alreadyMatched
       ? { look: 'yes', icon: 'checkmark', says: 'hasIt' }
       : { look: 'maybe', icon: 'help', says: 'sameName' };
@@ -169,7 +181,7 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
       this.saveDisabled.set(false);
     }
     this.candidates.update((candidates) => [...candidates, free]);
-    this.change({ ...row, member: undefined, alreadyMatched: undefined });
+    this.change({ ...row, member: undefined, alreadyMatched: undefined, isRenewed: undefined });
   }
 
   protected async allMemberList(row: MatchRow): Promise<void> {
@@ -184,7 +196,15 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     );
     if (!member) return;
     this.candidates.update((candidates) => candidates.filter((one) => one !== member));
+    this.hasChanges.set(true);
     this.change({ ...row, member });
+  }
+
+  /** What the member had so far, and has no more once this is saved. */
+  protected before({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
+    const known = member && storedNumber(member, this.forMemNum());
+    if (isRenewed) return clubMembershipOf(member?.address).expiry ?? '';
+    return !alreadyMatched && known && known !== number ? known : '';
   }
 
   protected override leftWith(): boolean {

@@ -157,11 +157,14 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     if (!placed) return;
     this.justDropped = true;
     this.registerOptions.set(placed.options);
-    const saved = await this.loader
-      .withLoader(() => this.list.reorder(placed, place), undefined, { spinner: 'bubbles' })
-      .catch(() => false as const);
-    this.registerOptions.set(saved || before);
-    this.justDropped = false;
+    let saved: RegistrationOption[] | false = false;
+    try {
+      const work = () => this.list.reorder(placed, place);
+      saved = await this.loader.withLoader(work, undefined, { spinner: 'bubbles' });
+    } finally {
+      this.registerOptions.set(saved || before);
+      this.justDropped = false;
+    }
   }
 
   /** Without a question it makes another. */

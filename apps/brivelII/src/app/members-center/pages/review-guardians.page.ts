@@ -134,6 +134,12 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     this.review.set(kind);
   }
 
+  /** Back to the summary, without what was put in order meanwhile. */
+  protected toSummary(): void {
+    this.find();
+    this.review.set('');
+  }
+
   protected async resolveAll(): Promise<void> {
     const kind = this.review();
     const open = this.rows().filter(({ key }) => !this.done().has(key));

@@ -92,7 +92,12 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly decided = signal<ReadonlyMap<number, 'accept' | 'decline'>>(new Map());
   /** How many have asked to join since the list came. */
   protected readonly newcomers = signal(0);
-  protected readonly selectedSectionId = signal(EVERYBODY);
+  private readonly chosenSection = signal(EVERYBODY);
+  /** Of a section from which nobody is left there is no button any more. */
+  protected readonly selectedSectionId = computed(() => {
+    const id = this.chosenSection();
+    return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id) ? id : EVERYBODY;
+  });
   protected readonly currentParam = signal('');
   protected readonly showDeclined = signal(false);
   protected readonly waitBeforeRefresh = signal(false);
@@ -194,7 +199,7 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   protected selectSection(id: number, { currentTarget }: Event): void {
-    this.selectedSectionId.set(id);
+    this.chosenSection.set(id);
     (currentTarget as HTMLElement).scrollIntoView({ behavior: 'smooth', inline: 'center', block: 'nearest' });
   }
 
