@@ -70,14 +70,64 @@ test('who comes back to the first page of a club without a notice goes on again 
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
   await start.click();
-
-  // Phones drop the page while somebody looks for their code.
   await page.getByLabel('First name').fill('Ana');
-  await page.reload();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
+  await expect(page.getByLabel('First name')).toHaveValue('Ana');
+});
+
+test('a parent with two children loses nothing on a bad line, and nobody is registered twice', async ({
+  page,
+  server,
+  announced,
+}) => {
+  test.slow();
+  announced.push(/Failed to load resource/);
+  const { world } = server;
+  // Newcomers are offered no such team, so only the link leads there.
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
+  await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
+  await page.getByRole('button', { name: 'Join this team' }).click();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
-  await start.click();
-  await expect(page.getByLabel('First name')).toHaveValue('Ana');
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
+  await page.getByLabel('First name').fill('Ana');
+  await page.getByLabel('Last name').fill('Ruiz');
+  await page.getByLabel('Email').fill('ana@people.example');
+  await next(page);
+  await page.getByLabel('Relation to player').fill('Mother');
+  await next(page);
+  await child(page, 'Leo');
+  await page.getByRole('button', { name: 'Add player' }).click();
+  await page.getByLabel('First name').fill('Mia');
+  // Phones drop the page while somebody looks for their code.
+  await page.reload();
+  await expect(page.getByLabel('First name')).toHaveValue('Mia');
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+
+  // The server takes the first child, and its answer gets lost.
+  await page.route(
+    '**/Club/SaveRegistration.do*',
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await page.getByRole('button', { name: 'Confirm' }).click();
+  await expect(page.getByText('There was no answer.')).toBeVisible();
+  await page.getByRole('button', { name: 'Add player' }).click();
+  await child(page, 'Mia');
+  await page.getByRole('button', { name: 'Confirm' }).click();
+  await expect(page.getByText('You answer for Leo.')).toBeVisible();
+
+  const family = world.members('saltmarsh').flatMap(({ userAccountId, roles }) => {
+    const { firstName, lastName } = world.accounts.get(userAccountId)!;
+    return lastName === 'Ruiz' ? [[firstName, ...roles.map(({ teamId }) => teamId)]] : [];
+  });
+  expect(family).toEqual(['Ana', 'Leo', 'Mia'].map((name) => [name, team.teamId]));
 });
 
 test.describe('as a member', () => {
@@ -122,4 +172,14 @@ test('a code that no team has is refused where it was typed', async ({ page }) =
 
 async function next(page: Page) {
   await page.getByRole('button', { name: 'Next', exact: true }).click();
+}
+
+async function child(page: Page, firstName: string) {
+  await page.getByLabel('First name').fill(firstName);
+  await page.getByLabel('Last name').fill('Ruiz');
+  const birthday = page.getByRole('group', { name: 'Date of birth' }).locator('select');
+  await birthday.nth(0).selectOption('5');
+  await birthday.nth(1).selectOption({ index: 3 });
+  await birthday.nth(2).selectOption(String(new Date().getFullYear() - 13));
+  await next(page);
 }

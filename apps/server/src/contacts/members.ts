@@ -274,7 +274,10 @@ function profileOfMember(session: Session, named: Named | number) {
 }
 
 /** Takes somebody out of the club, which remembers them as they were. */
-export function removeMember({ world, club }: Session, contact: Unseen<Contact>): Unseen<Contact> {
+export function removeMember(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  contact: Unseen<Contact>,
+): Unseen<Contact> {
   const now = Date.now();
   const deletedContact: Unseen<Contact> = {
     ...contact,

@@ -47,6 +47,39 @@ it('puts a family into the waiting room once, however often it is sent', () => {
   expect(world.ownerOf(reply.userHash)).toBe(reply.userAccountId);
 });
 
+it('takes what a family changed after a lost answer in the place of what it sent first', () => {
+  const { world, save } = setUp();
+  const ana = person('Ana', 'ana@people.example');
+  save('one', [person('Leo', ''), person('Not ours', '')], [ana]);
+  const { players, userAccountId } = save('one', [person('Léo', ''), person('Mia', '')], [ana]);
+
+  const family = world.members('saltmarsh').flatMap((member) => {
+    const { lastName, firstName } = world.accounts.get(member.userAccountId)!;
+    return lastName === 'Ruiz' ? [[member.userAccountId, firstName]] : [];
+  });
+  const ids = [userAccountId, ...players.map((player) => player.userAccountId)];
+  expect(family).toEqual(['Ana', 'Léo', 'Mia'].map((name, place) => [ids[place], name]));
+});
+
+it('knows a child again whom a parent registers once more, and shows them the waiting room', () => {
+  const { world, save } = setUp();
+  const birthday = `1/2/${new Date().getFullYear() - 9}`;
+  const leo = person('Leo', '', { dateOfBirth: birthday });
+  const first = save('one', [leo], [person('Ana', 'ana@people.example')]);
+  const { userAccountId, userHash } = first;
+  const ana = person('Ana', 'ana@people.example', { userAccountId, userHash });
+  const again = (more: object) => save(crypto.randomUUID(), [{ ...leo, ...more }], [ana]).players[0]!;
+
+  expect(again({ firstName: ' leo' })).toEqual({ ...first.players[0], waiting: true });
+  expect(again({ dateOfBirth: `1/2/${new Date().getFullYear() - 7}` }).userAccountId).not.toBe(
+    first.players[0]?.userAccountId,
+  );
+  const stranger = save('other', [leo], [person('Eve', 'eve@people.example')]);
+  expect(stranger.players[0]?.userAccountId).not.toBe(first.players[0]?.userAccountId);
+  world.membership('saltmarsh', userAccountId)!.waiting = undefined;
+  expect(save('last', [leo], [ana]).guardians[0]?.contactAccount).toBe(true);
+});
+
 it('keeps where a family lives, with each of them', () => {
   const { world, save } = setUp();
   const address = { address1: 'Calle Mayor, 12', city: 'Talavera', postCode: '45600' };

@@ -1,7 +1,7 @@
 import { countries } from '@common/countries';
 import { humanToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
-import { ageOf, isAdult } from '@common/members';
+import { ageOf, fullName, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -16,6 +16,7 @@ import type {
 } from '@common/wire/registration';
 import { chatsOf } from '../chats/state';
 import { welcomeLetter } from '../contacts/letters';
+import { removeMember } from '../contacts/members';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
@@ -23,14 +24,16 @@ import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
 import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
 import { words } from '../members-center/letters';
-import { accountOf, ownerOf, register } from '../sign-up/accounts';
+import { accountOf, isProven, ownerOf, register, waysInto } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
 import { type Account, areaState, type KeptClub, type Member, type World } from '../world';
 import { addPlaces, wasEntered } from './places';
 import { questionsOf } from './questions';
 
 /** What was saved, so that one that comes a second time isn't done twice. */
-const savedOf = areaState(() => new Map<string, RegistrationSaveResult>());
+const savedOf = areaState(
+  () => new Map<string, { text: string; registration: Registration; result: RegistrationSaveResult }>(),
+);
 
 /** How people come into a club: they look at it, say who they are, and wait to be let in. */
 export const joinPaths = (world: World): Paths => ({
@@ -96,19 +99,24 @@ export const joinPaths = (world: World): Paths => ({
   },
 
   'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
-    const asked = JSON.parse(fields['registration'] ?? '{}') as RegistrationSaveRequest;
-    const before = asked.uuid && savedOf(world).get(asked.uuid);
-    if (before) return before;
+    const text = fields['registration'] ?? '{}';
+    const asked = JSON.parse(text) as RegistrationSaveRequest;
+    const before = savedOf(world).get(asked.uuid);
+    if (before?.text === text) return before.result;
     // It writes to addresses that anybody may type.
     const isPerson = fields['recaptchaToken'] === humanToken('SaveRegistration');
     insist(userId || isPerson, 'This does not look like a person');
+    // The answer got lost, and the person has changed something since.
+    before?.registration.undo();
+    savedOf(world).delete(asked.uuid);
     const labels = labelsOf(world, asked.club);
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // Nothing is saved then: the person chooses again.
     if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
-    const saved = new Registration(world, asked, userId).save();
-    if (asked.uuid) savedOf(world).set(asked.uuid, saved);
-    return saved;
+    const registration = new Registration(world, asked, userId);
+    const result = registration.save();
+    if (asked.uuid) savedOf(world).set(asked.uuid, { text, registration, result });
+    return result;
   },
 });
 
@@ -167,6 +175,8 @@ class Registration {
   private readonly proven = new Set<number>();
   /** Those who are here themselves, and not only brought along. */
   private readonly present = new Set<number>();
+  private readonly newAccounts: Account[] = [];
+  private readonly newMembers: { member: Member; waited: boolean }[] = [];
 
   constructor(
     private readonly world: World,
@@ -194,9 +204,10 @@ class Registration {
       ({ userAccountId, dob }) => guardianIds.includes(userAccountId) && !isAdult(ageOf(dob)),
     );
     insist(!isOwn, 'Nobody is their own guardian');
+    const isKnown = (member?: Member) => !!member && !member.waiting;
     const places = [...guardians, ...players].map(({ userAccountId }) => ({
       userAccountId,
-      contactAccount: !!world.membership(asked.club, userAccountId),
+      contactAccount: isKnown(world.membership(asked.club, userAccountId)),
     }));
     const { waitingRoom, waitingRoomNewDependentsSkip: skips } = club.registrationSettings ?? {};
     const waits = waitingRoom !== false;
@@ -332,10 +343,44 @@ class Registration {
     }
     const email = person.email.trim().toLowerCase();
     const known = (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
-    insist(!known, 'Somebody with this number or e-mail address has an account already');
+    const child = this.childNamed(person);
+    insist(!known || known === child, 'Somebody with this number or e-mail address has an account already');
+    if (child) {
+      this.proven.add(child.userAccountId);
+      return complete(world, child, person);
+    }
     const account = register(world, email);
+    this.newAccounts.push(account);
     this.enterAs(account.userAccountId);
     return complete(world, account, person);
+  }
+
+  /** Parents register their children season after season, and may have done so a minute ago. */
+  private childNamed(person: RegistrationPerson): Account | undefined {
+    const { world, present } = this;
+    const clubs = new Set([...present].flatMap((id) => world.clubsOf(id).map(({ club }) => club)));
+    return [...clubs]
+      .flatMap((club) => world.members(club))
+      .filter(({ guardianIds }) => guardianIds.some((id) => present.has(id)))
+      .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
+      .find((child) => isSamePerson(child, person) && this.isChild(child.userAccountId));
+  }
+
+  /** As if nobody had registered. Who has proven meanwhile who they are, or was let in, stays. */
+  undo(): void {
+    const { world, asked, newAccounts, newMembers } = this;
+    const isUsed = (account: Account) => waysInto(account).some((way) => isProven(world, account, way));
+    const gone = newAccounts.filter((account) => !isUsed(account));
+    const contacts = new Contacts(world, asked.club);
+    for (const { member, waited } of newMembers) {
+      const isNobody = gone.some(({ userAccountId }) => userAccountId === member.userAccountId);
+      const isIn = waited && !member.waiting;
+      if (isNobody && !isIn) removeMember({ world, club: asked.club }, contacts.contact(member));
+    }
+    // Whoever reads there gets a new account.
+    for (const account of gone) {
+      if (!world.clubsOf(account.userAccountId).length) Object.assign(account, { email: '', mobiles: [] });
+    }
   }
 
   private enterAs(userAccountId: number): void {
@@ -383,6 +428,7 @@ class Registration {
     const hopedFor = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
+    this.newMembers.push({ member, waited: waits });
     for (const teamId of teamIds) world.assign(member, teamId, role);
     const isInactive = world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive;
     directoryOf(world).addresses.set(member.addressId, { ...(isInactive && { inactive: Date.now() }) });
@@ -408,6 +454,18 @@ class Registration {
   private hashFor({ userAccountId }: Account): string {
     return this.present.has(userAccountId) ? this.world.signIn(userAccountId) : '';
   }
+}
+
+/** By their name, and their birthday as far as it is known. */
+function isSamePerson(account: Account, person: RegistrationPerson): boolean {
+  const name = (one: Pick<Account, 'firstName' | 'lastName'>) =>
+    fullName(one)
+      .normalize('NFD')
+      .replace(/\p{M}|\s+/gu, '')
+      .toLowerCase();
+  const born = (dob?: string | null) => (ageOf(dob) === 'Unknown' ? '' : dob!.split('/').map(Number).join());
+  const [one, other] = [born(account.dob), born(person.dateOfBirth)];
+  return name(account) === name(person) && (!one || !other || one === other);
 }
 
 /** Without a birthday, who can't sign in by themselves. */

@@ -24,9 +24,14 @@ export const accountPaths = (world: World): Paths => ({
     const userAccountId = Number(fields['userAccountId']);
     if (world.wrongTries.areTooMany(passwordOf(userAccountId))) return { refused: 'busy' };
     if (!checkPassword(world, userAccountId, fields['password'] ?? '')) return {};
-    return { userAccountId, userHash: world.signIn(userAccountId) };
+    return proofFor(world, world.accounts.get(userAccountId)!);
   },
 });
+
+/** Of who has just shown that the account is theirs. */
+export function proofFor(world: World, { userAccountId, firstName, lastName }: Account): CodeProof {
+  return { userAccountId, userHash: world.signIn(userAccountId), firstName, lastName };
+}
 
 const passwordOf = (userAccountId: number) => `password of ${userAccountId}`;
 

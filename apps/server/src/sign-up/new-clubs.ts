@@ -11,18 +11,36 @@ import { accountOf, checkPassword, hasPassword, ownerOf, register, setPassword }
 const longestTitle = 80;
 
 /** Clubs that were made, for who asks again because the answer got lost. */
-const madeOf = areaState(() => new Map<string, NewClubAnswer>());
+const madeOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: string }>());
+
+const refusals = {
+  en: {
+    title: `The name of a club has 5 to ${longestTitle} letters`,
+    email: 'This is no e-mail address',
+    number: 'This phone number belongs to somebody else',
+  },
+  es: {
+    title: `El nombre de un club tiene entre 5 y ${longestTitle} letras`,
+    email: 'Esto no es una dirección de correo',
+    number: 'Este número de teléfono es de otra persona',
+  },
+};
 
 /** A new club with its first administrator. */
 export const newClubPaths = (world: World): Paths => ({
-  'POST /brivel/Club/Create.do': ({ query, fields, userId }): NewClubAnswer => {
+  'POST /brivel/Club/Create.do': ({ query, fields, userId, language = 'en' }): NewClubAnswer => {
+    const words = refusals[language];
     const field = (name: string) => (query.get(name) ?? '').trim();
     insist(field('recaptchaToken') === humanToken('PushCreateClub'), 'This does not look like a person');
     const made = madeOf(world).get(field('uuid'));
-    if (made) return correct(world, made, field('mobileNumber')) ?? made;
+    const wish = JSON.stringify(['title', 'sportCodeId', 'singleTeam', 'teamName'].map(field));
+    // Whoever changed their mind before they heard of the first club gets the one that they want now.
+    const isOther = made?.wish !== wish && made?.answer.newClubBean?.currentUserAccountId === userId;
+    if (made && !isOther)
+      return correct(world, made.answer, field('mobileNumber'), words.number) ?? made.answer;
     const title = field('title');
     if (title.length < 5 || title.length > longestTitle) {
-      return { errorMessage: `The name of a club has 5 to ${longestTitle} letters` };
+      return { errorMessage: words.title };
     }
 
     const email = field('email').toLowerCase();
@@ -34,12 +52,13 @@ export const newClubPaths = (world: World): Paths => ({
       const info = `Existing account found in ${hasOne ? 'Corvane' : 'brivel'}`;
       return { requirePassword: true, info };
     }
-    if (!known && !/^[^\s@]+@[^\s@]+$/.test(email))
-      return { errorMessage: 'This is no e-mail address', errorField: 'email' };
+    if (!known && !/^[^\s@]+@[^\s@]+$/.test(email)) return { errorMessage: words.email, errorField: 'email' };
     const mobileNumber = field('mobileNumber');
-    const taken = belongsToOther(world, mobileNumber, known);
-    if (taken) return taken;
+    if (belongsToOther(world, mobileNumber, known)) {
+      return { errorMessage: words.number, errorField: 'mobileNumber' };
+    }
 
+    if (made) undo(world, made.answer);
     const creator = known ?? register(world, email);
     if (!known && password) setPassword(world, creator.userAccountId, password);
     complete(creator, field, mobileNumber);
@@ -86,25 +105,37 @@ export const newClubPaths = (world: World): Paths => ({
       // Whoever asked as somebody has the credential already.
       ...(!asked && { userHash: world.signIn(creator.userAccountId) }),
     };
-    if (field('uuid')) madeOf(world).set(field('uuid'), answer);
+    if (field('uuid')) madeOf(world).set(field('uuid'), { answer, wish });
     return answer;
   },
 });
 
+/** Nobody has seen it. */
+function undo(world: World, { newClubBean }: NewClubAnswer): void {
+  const club = newClubBean?.club ?? '';
+  for (const { userAccountId } of world.members(club)) world.leave(club, userAccountId);
+  for (const { teamId } of world.teamsOf(club)) world.teams.delete(teamId);
+  world.clubs.delete(club);
+}
+
 /** Whoever mistyped their number gets no code, and sends their club again with the right one. */
-function correct(world: World, { newClubBean }: NewClubAnswer, number: string): NewClubAnswer | undefined {
+function correct(
+  world: World,
+  { newClubBean }: NewClubAnswer,
+  number: string,
+  errorMessage: string,
+): NewClubAnswer | undefined {
   const creator = world.accounts.get(newClubBean?.currentUserAccountId ?? 0);
   const [first] = creator?.mobiles ?? [];
   if (!first || first.mobileVerified || !number || first.number === number) return undefined;
-  const taken = belongsToOther(world, number, creator);
-  if (!taken) first.number = number;
-  return taken;
+  if (belongsToOther(world, number, creator)) return { errorMessage, errorField: 'mobileNumber' };
+  first.number = number;
+  return undefined;
 }
 
-function belongsToOther(world: World, number: string, person?: Account): NewClubAnswer | undefined {
+function belongsToOther(world: World, number: string, person?: Account): boolean {
   const owner = number ? ownerOf(world, number) : undefined;
-  if (!owner || owner === person) return undefined;
-  return { errorMessage: 'This phone number belongs to somebody else', errorField: 'mobileNumber' };
+  return !!owner && owner !== person;
 }
 
 function complete(creator: Account, field: (name: string) => string, mobileNumber: string): void {

@@ -3,7 +3,7 @@ import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
 import { insist, type Paths } from '../handlers';
 import type { Account, World } from '../world';
-import { codeGoesTo, ownerOf, plain, proved } from './accounts';
+import { codeGoesTo, ownerOf, plain, proofFor, proved } from './accounts';
 import { codeLetter } from './one-time-codes';
 
 /** What a code that was sent to a phone proves, for us and for the verification service, and what the service's word does. */
@@ -49,7 +49,7 @@ export function phonePaths(world: World): Paths {
     const isRight = proof === answers || place === phone || account.userAccountId === asker;
     insist(isRight, 'The code for this number goes elsewhere');
     proved(world, account, proof === answers ? place : phone, asker);
-    return { userAccountId: account.userAccountId, userHash: world.signIn(account.userAccountId) };
+    return proofFor(world, account);
   };
 
   return {

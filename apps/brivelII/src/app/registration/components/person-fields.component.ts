@@ -128,11 +128,15 @@ export class PersonFieldsComponent {
     return !this.whose() && !!(postCode || address1);
   });
 
+  /** Typed before it was the same. */
+  private own: ReturnType<PersonForm['getRawValue']> = {};
+
   protected sameAsGuardianChanged(isSame: boolean): void {
     this.samePostCodeAsGuardian.set(isSame);
-    const { countryId, ...written } = this.near()?.getRawValue() ?? {};
-    const { postCode = '', address1 = '', address2 = '', city = '', county = '' } = isSame ? written : {};
-    this.form().patchValue({ postCode, address1, address2, city, county, ...(isSame && { countryId }) });
+    const written = (isSame ? this.near()?.getRawValue() : this.own) ?? {};
+    if (isSame) this.own = this.form().getRawValue();
+    const { postCode = '', address1 = '', address2 = '', city = '', county = '', countryId } = written;
+    this.form().patchValue({ postCode, address1, address2, city, county, ...(countryId && { countryId }) });
   }
 
   protected choose(value: number | number[]): void {

@@ -8,11 +8,17 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { firstKnown } from '@common/first-known';
 import { ageOf, fullName, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
-import type { OpenClub, RegistrationPerson, RegistrationSaveResult } from '@common/wire/registration';
+import type {
+  OpenClub,
+  RegistrationPerson,
+  RegistrationSaveResult,
+  TeamRegistrationData,
+} from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -75,13 +81,19 @@ export class AddRelativeService {
   /** The app learns of the family as it is now, and the club since when somebody waits. */
   async added({ guardians, players }: RegistrationSaveResult, club: OpenClub): Promise<void> {
     const ids = [...guardians, ...players].map(({ userAccountId }) => userAccountId);
-    await this.account.getFreshUserDetails();
-    await this.book.getMissingContactList([
-      ...new Set([...ids, this.account.getCurrentUser().userAccountId]),
-    ]);
     const waiting = players.filter((player) => player.waiting);
-    if (waiting.length) await this.setWaitingRoom(waiting, club);
-    else if (players.some(({ asked }) => asked)) {
+    try {
+      await this.account.getFreshUserDetails();
+      await this.book.getMissingContactList([
+        ...new Set([...ids, this.account.getCurrentUser().userAccountId]),
+      ]);
+      if (waiting.length) await this.setWaitingRoom(waiting, club);
+    } catch (error) {
+      // They are in the family all the same, and here with the next sync.
+      if (!(error instanceof RequestError)) throw error;
+    }
+    if (waiting.length) return;
+    if (players.some(({ asked }) => asked)) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
     } else await this.toasts.presentToast('addRelative.done');
   }
@@ -107,18 +119,28 @@ export class AddRelativeService {
     await change(this.account.getCurrentUser(), { lastDravoVoucherId: dravoVoucherId });
   }
 
+  /** A child, for the team whose link a member followed. */
+  async addToTeam({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<void> {
+    await this.start(dravoVoucher, undefined, contactLabel, '/app/dashboard');
+  }
+
   /** With a child it adds a guardian, without one a child of the signed-in person. */
-  private async start({ club }: OpenClub, child?: Member): Promise<void> {
+  private async start(
+    { club }: Pick<OpenClub, 'club'>,
+    child?: Member,
+    group?: TeamRegistrationData['contactLabel'],
+    fromPath = this.router.url,
+  ): Promise<void> {
     if (!(await this.loader.withLoader(() => this.entrance.loadClub(club)))) {
       return this.toasts.presentToast('signUp.noAnswer');
     }
     for (let top = await this.modals.getTop(); top; top = await this.modals.getTop()) {
       if (!(await top.dismiss())) return;
     }
-    this.register.regGroup = undefined;
+    this.register.regGroup = group && { ...group, club, depthIndex: 0 };
     this.register.initRegObj('other');
     this.register.extendRegObject({
-      fromPath: this.router.url,
+      fromPath,
       addRelative: true,
       addUser: !!child,
       players: child ? [this.personOf(child)] : [],

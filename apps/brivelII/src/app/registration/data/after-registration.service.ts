@@ -1,5 +1,4 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -20,7 +19,6 @@ export class AfterRegistrationService {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
@@ -32,8 +30,9 @@ export class AfterRegistrationService {
       await this.leadOn(reply, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // All is saved; the person only has to sign in.
-      throw new RequestError(this.language.text('registration.savedSignIn'));
+      // All is saved; the person only has to sign in there.
+      this.clubRegService.clearJustReg();
+      await this.complete(club, reply);
     }
   }
 

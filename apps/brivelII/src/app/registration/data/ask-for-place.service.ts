@@ -3,13 +3,15 @@ import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstKnown } from '@common/first-known';
-import { isLive, managerLabelIds } from '@common/members';
+import { ageOf, isAdult, isLive, isWaiting, managerLabelIds } from '@common/members';
 import type { TeamRegistrationData } from '@common/wire/registration';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
+import { AddRelativeService } from './add-relative.service';
 
 /** A member of the club who follows a team's link asks those who run that team. */
 @Injectable({ providedIn: 'root' })
@@ -20,14 +22,21 @@ export class AskForPlaceService {
   private readonly language = inject(LanguageService);
   private readonly lists = inject(ContactsListService);
   private readonly navigation = inject(NavController);
+  private readonly relatives = inject(AddRelativeService);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** False when the person isn't in that club. */
-  async ask({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<boolean> {
+  /** False when the person isn't in that club, or still waits for it. */
+  async ask(team: TeamRegistrationData): Promise<boolean> {
+    const { dravoVoucher, contactLabel } = team;
     const { clubService } = this.account;
     if (!clubService.getClubs().some(({ club }) => club === dravoVoucher.club)) return false;
     await this.account.setCurrentClubByCode(dravoVoucher.club);
-    const user = this.account.getCurrentUser();
+    const user = await firstValueFrom(this.account.member.pipe(filter((member) => !!member?.address)));
+    if (!user || isWaiting(user)) return false;
+    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team) : 'me';
+    if (who === 'child') await this.relatives.addToTeam(team);
+    if (who !== 'me') return true;
     const isOnTeam = user.addressLabels?.some(
       (place) => isLive(place) && place.contactLabelId === contactLabel?.contactLabelId,
     );
@@ -47,6 +56,13 @@ export class AskForPlaceService {
       message,
     );
     return true;
+  }
+
+  /** Parents get the link for their children. */
+  private askWho({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<'me' | 'child' | undefined> {
+    const name = contactLabel?.name ?? dravoVoucher.title;
+    const ways = { me: 'joinTeamPage.me', child: 'addRelative.child' };
+    return this.sheets.ask(this.language.text('joinTeamPage.who', { name }), ways);
   }
 
   /** Who runs the team, or else an administrator of the club. */

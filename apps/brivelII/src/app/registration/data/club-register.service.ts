@@ -7,7 +7,7 @@ import type {
   RegistrationPerson,
 } from '@common/wire/registration';
 
-/** Carries a registration from page to page. A reload begins it anew. */
+/** Carries a registration from page to page. */
 @Injectable({ providedIn: 'root' })
 export class ClubRegisterService {
   private readonly account = inject(UserAccountService);
@@ -33,7 +33,8 @@ export class ClubRegisterService {
   regGroup?: RegistrationLabel & { club: string };
 
   initRegObj(registered: RegistrationObject['registered']): void {
-    this.regObj = { registered, players: [], guardians: [], playerGuardianIndex: 0 };
+    const uuid = crypto.randomUUID();
+    this.regObj = { uuid, registered, players: [], guardians: [], playerGuardianIndex: 0 };
   }
 
   /** Always the same record until the next registration begins. */
@@ -48,6 +49,7 @@ export class ClubRegisterService {
   /** It is saved: who goes back to its pages begins another. */
   endRegObj(): void {
     this.regObj = undefined;
+    this.regGroup = undefined;
   }
 
   setPlayerGuardianIndex(index: number): void {

@@ -15,20 +15,29 @@ const [child, adult] = [`${year - 11}-3-7`, `${year - 40}-3-7`];
 function begin({
   registered = 'other' as 'other' | 'myself',
   labels = [otters, seniors] as RegistrationLabel[],
+  uuid = 'here',
   ...answers
-}: Partial<JoiningQuestions> & { registered?: 'other' | 'myself'; labels?: RegistrationLabel[] } = {}) {
+}: Partial<JoiningQuestions> & {
+  registered?: 'other' | 'myself';
+  labels?: RegistrationLabel[];
+  uuid?: string;
+} = {}) {
   const ask = {
     isGuardian: vi.fn(async () => false),
     prove: vi.fn<JoiningQuestions['prove']>(async () => ({})),
     withOwnContact: vi.fn(async (person: RegistrationPerson) => person),
     knownChild: async () => undefined,
+    isThem: vi.fn(async () => true),
+    refuseContact: ({ firstName }: RegistrationPerson) => {
+      throw new Error(`${firstName} needs their own`);
+    },
     refuseTwice: (name: string) => {
       throw new Error(name);
     },
     ...answers,
   };
   const club = { countryCode: 'gb' } as OpenClub;
-  const regObj = { registered, players: [], guardians: [], playerGuardianIndex: 0 };
+  const regObj = { uuid, registered, players: [], guardians: [], playerGuardianIndex: 0 };
   const steps = new JoiningSteps(
     club,
     () => labels,
@@ -97,7 +106,7 @@ it('finds what was typed after the page was dropped, and has the parent prove wh
   form.patchValue({ firstName: 'Leo', dob: child, registrationLabelIds: [7] });
   form.markAsDirty();
 
-  const { steps, ask } = begin();
+  const { steps, ask } = begin({ uuid: 'begun anew' });
   steps.resume(JSON.parse(JSON.stringify(before.draft())));
   await steps.next();
   expect(ask.prove).toHaveBeenCalledOnce();
@@ -106,12 +115,67 @@ it('finds what was typed after the page was dropped, and has the parent prove wh
   await type(steps, { lastName: 'Ruiz' });
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
 
-  const again = begin({ labels: [seniors] }).steps;
+  const again = begin({ labels: [seniors], uuid: 'once more' }).steps;
   again.resume(JSON.parse(JSON.stringify(steps.draft())));
   await again.next();
   await again.next();
   expect([again.currentSlide(), ...names(again.players()), again.unplaced().length]).toEqual([3, 'Leo', 1]);
   expect(reached(again.guardians())).toEqual([['Ana', email, '+447700900123']]);
+});
+
+it('is where it was after a reload, with the second child half-typed, and sends nothing unproven', async () => {
+  const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers', firstName: 'Ana' };
+  const prove = vi.fn(async (person: RegistrationPerson) => (person.email ? hers : {}));
+  const before = begin({ registered: 'myself', isGuardian: async () => true, prove }).steps;
+  await type(before, { firstName: 'Ana', email });
+  await type(before, { relationshipToPlayer: 'Mother' });
+  await type(before, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
+  before.editUser('players', -1);
+  before.shownForm()?.patchValue({ firstName: 'Mia' });
+  before.shownForm()?.markAsDirty();
+  const draft = JSON.parse(JSON.stringify(before.draft()));
+
+  const { steps } = begin({ prove });
+  steps.resume(draft);
+  expect([steps.currentSlide(), steps.shownForm()?.value.firstName]).toEqual([2, 'Mia']);
+  // Who looks at the others first finds her again.
+  steps.stepBack();
+  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
+  steps.editUser('players', -1);
+  await type(steps, { dob: child, registrationLabelIds: [7] });
+  expect(names(steps.players())).toEqual(['Leo', 'Mia']);
+  expect([await steps.proveAll(), steps.registration().guardians[0]?.userAccountId]).toEqual([true, 5]);
+
+  // Whoever begins with the first question again has told all that.
+  const anew = begin({ registered: 'myself', isGuardian: async () => true, uuid: 'anew', prove }).steps;
+  anew.resume(draft);
+  await anew.next();
+  await anew.next();
+  expect([anew.currentSlide(), ...names(anew.players())]).toEqual([3, 'Leo']);
+});
+
+it('makes nobody somebody else by a number that the family shares', async () => {
+  const joes = {
+    by: 'mobile' as const,
+    userAccountId: 5,
+    userHash: 'his',
+    firstName: 'Joe',
+    lastName: 'Ruiz',
+  };
+  const isThem = vi.fn(async () => false);
+  const { steps } = begin({
+    prove: async ({ mobileNumber }: RegistrationPerson) => (mobileNumber ? joes : {}),
+    isThem,
+  });
+  await type(steps, { firstName: 'Ana', email, phone: '07700 900123' });
+  await type(steps, { relationshipToPlayer: 'Mother' });
+  expect(reached(steps.guardians())).toEqual([['Ana', email, '']]);
+  expect(steps.registration().guardians[0]?.userAccountId).toBeUndefined();
+
+  isThem.mockResolvedValue(true);
+  steps.editUser('guardians', 0);
+  await type(steps, { firstName: 'Pepe', phone: '07700 900123' });
+  expect(steps.profileForm().value).toMatchObject({ firstName: 'Joe', lastName: 'Ruiz' });
 });
 
 it('leaves a mother the address by which her child began, and the account that belongs to it', async () => {

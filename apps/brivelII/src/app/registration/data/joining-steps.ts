@@ -20,13 +20,18 @@ import { containsDuplicates } from './prove-person.service';
 
 export type Kind = 'players' | 'guardians';
 type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
+type Named = Partial<Pick<RegistrationPerson, 'firstName' | 'lastName'>>;
 type Contact = 'mobileNumber' | 'email';
 
 /** What a person is asked over the steps. Each answers with nothing when they turned back. */
 export interface JoiningQuestions {
   isGuardian(): Promise<boolean | undefined>;
   /** Whoever has an account already shows that it is theirs, and tells by what it was found. */
-  prove(person: RegistrationPerson): Promise<(Proof & { by?: 'mobile' | 'email' }) | undefined>;
+  prove(person: RegistrationPerson): Promise<(Proof & Named & { by?: 'mobile' | 'email' }) | undefined>;
+  /** Families share numbers: is that the person, whose account it is? */
+  isThem(person: RegistrationPerson, owner: Named): Promise<boolean | undefined>;
+  /** Says that the person needs a number or an address of their own. */
+  refuseContact(person: RegistrationPerson): never;
   /** Parents give a child a number of the family, which must not make the child its owner. */
   withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined>;
   /** One of the children whom the person's other club knows. */
@@ -35,18 +40,25 @@ export interface JoiningQuestions {
   refuseTwice(name: string): never;
 }
 
+/** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
+export type Slide = 0 | 1 | 2 | 3;
+
 /** What a family has typed, without what proves who they are. */
 export interface JoiningDraft {
+  /** Of the registration that it belongs to. */
+  uuid: string;
   isGuardian: boolean;
+  adds?: Kind;
+  slide: Slide;
+  editing?: { type: Kind; index: number };
   registrant: RegistrationPerson;
-  /** The first child, as long as they aren't among the players. */
-  second?: RegistrationPerson;
+  /** As it stands in the form of the second person. */
+  second?: { type: Kind; person: RegistrationPerson; isTyped: boolean };
+  /** Who was begun and left. */
+  begun: [Kind, RegistrationPerson][];
   players: RegistrationPerson[];
   guardians: RegistrationPerson[];
 }
-
-/** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
-export type Slide = 0 | 1 | 2 | 3;
 
 const empty = () => new FormGroup({}) as PersonForm;
 const contacts: Contact[] = ['mobileNumber', 'email'];
@@ -76,6 +88,10 @@ export class JoiningSteps {
   private readonly proofs = new Map<string, Proof>();
   /** Accounts of the person's own children, by name. */
   private readonly knownChildren = new Map<string, number>();
+  /** Who was begun and left: whoever adds somebody next goes on with them. */
+  private readonly begun = new Map<Kind, RegistrationPerson>();
+  /** What was typed before the person said whether they register somebody else. */
+  private other?: JoiningDraft;
 
   readonly shownForm = computed(
     () => [this.profileForm(), this.myDetailsForm(), this.dependantDetailsForm()][this.currentSlide()],
@@ -146,25 +162,51 @@ export class JoiningSteps {
   }
 
   draft(): JoiningDraft {
-    const isBegun = this.isGuardian() && !this.players().length && this.dependantDetailsForm().dirty;
+    const [slide, form] = [this.currentSlide(), this.dependantDetailsForm()];
+    const type: Kind = this.isDependant() ? 'guardians' : 'players';
     return {
+      uuid: this.regObj.uuid,
       isGuardian: this.isGuardian(),
+      adds: this.adds(),
+      slide,
+      editing: this.editing(),
       registrant: this.person([this.profileForm(), this.myDetailsForm()]),
-      ...(isBegun && { second: this.person([this.dependantDetailsForm()]) }),
+      ...((slide === 2 || form.dirty) && {
+        second: { type, person: this.person([form]), isTyped: form.dirty },
+      }),
+      begun: [...this.begun],
       players: this.players(),
       guardians: this.guardians(),
     };
   }
 
-  /** Who begins again finds all filled in, and goes through the steps to prove who they are. */
-  resume({ isGuardian, registrant, second, players, guardians }: JoiningDraft): void {
-    for (const form of [this.profileForm(), this.myDetailsForm()]) this.fill(form, registrant);
-    if (isGuardian !== this.isGuardian()) return;
+  /** Whoever comes back to the same registration is where they were; who begins another finds it filled in. */
+  resume(draft: JoiningDraft): void {
+    const { uuid, adds, isGuardian, registrant, editing, slide } = draft;
+    if (adds !== this.adds()) return;
+    if (!adds) for (const form of [this.profileForm(), this.myDetailsForm()]) this.fill(form, registrant);
+    if (isGuardian !== this.isGuardian()) {
+      this.other = draft;
+      return;
+    }
+    const isSame = uuid === this.regObj.uuid;
+    this.takeFamily(draft, isSame);
+    if (!isSame) return;
+    this.editing.set(editing);
+    this.currentSlide.set(slide);
+  }
+
+  private takeFamily({ players, guardians, begun, second, editing }: JoiningDraft, isSame: boolean): void {
     this.players.set(players);
     this.guardians.set(guardians);
+    for (const [type, person] of begun) this.begun.set(type, person);
     if (!second) return;
-    this.fill(this.dependantDetailsForm(), second);
-    this.dependantDetailsForm().markAsDirty();
+    const { type, person, isTyped } = second;
+    if (isSame || (!editing && isTyped)) {
+      this.openSecond(type, editing?.index ?? 0);
+      this.fill(this.dependantDetailsForm(), person);
+      if (isTyped) this.dependantDetailsForm().markAsDirty();
+    } else if (editing && isTyped && !this[type]()[editing.index]) this.begun.set(type, person);
   }
 
   /** The family is known but for one of them. */
@@ -200,7 +242,9 @@ export class JoiningSteps {
   private async afterName(): Promise<void> {
     const registrant = this.person([this.profileForm()]);
     const others = this.editing() ? this.family().filter((_, place) => place > 0) : [];
-    if (!(await this.checkUser(registrant, others))) return;
+    const checked = await this.checkUser(registrant, others);
+    if (!checked) return;
+    this.correct(this.profileForm(), registrant, checked);
     if (this.regObj.registered !== 'other' && !this.editing()) {
       const isGuardian = await this.ask.isGuardian();
       if (isGuardian === undefined) return;
@@ -236,10 +280,24 @@ export class JoiningSteps {
     const userAccountId = type === 'players' ? this.knownChildren.get(typed.fullName) : undefined;
     const person = type === 'guardians' || userAccountId ? typed : await this.withOwnContact(typed, others);
     if (!person) return;
-    if (!userAccountId && !(await this.checkUser(person, others))) return;
-    const kept = userAccountId ? { ...person, userAccountId } : person;
-    this[type].update((known) => [...known.slice(0, index), kept, ...known.slice(index + 1)]);
+    const checked = userAccountId ? { ...person, userAccountId } : await this.checkUser(person, others);
+    if (!checked) return;
+    this.correct(this.dependantDetailsForm(), person, checked);
+    this[type].update((known) => [...known.slice(0, index), checked, ...known.slice(index + 1)]);
     this.summary();
+  }
+
+  /** What turned out to be another's goes out of the form, and is asked for again where the person needs their own. */
+  private correct(form: PersonForm, typed: RegistrationPerson, checked: RegistrationPerson): void {
+    const { firstName, lastName, email, phone } = form.controls;
+    if (typed.fullName !== checked.fullName) {
+      firstName?.setValue(checked.firstName);
+      lastName?.setValue(checked.lastName);
+    }
+    const lost = contacts.filter((name) => typed[name] && !checked[name]);
+    if (lost.includes('email')) email?.setValue('');
+    if (lost.includes('mobileNumber')) phone?.setValue(null);
+    if (lost.length && form.invalid) this.ask.refuseContact(typed);
   }
 
   /** Who plays and answers for others, too, told more of themselves the second time. */
@@ -271,12 +329,16 @@ export class JoiningSteps {
   private setGuardian(isGuardian: boolean): void {
     if (isGuardian) this.regObj.registered = 'other';
     if (isGuardian === this.isGuardian()) return;
-    const before = this.person([this.myDetailsForm()]);
+    const [before, other] = [this.draft(), this.other];
+    this.other = before;
     this.isGuardian.set(isGuardian);
     this.players.set([]);
     this.guardians.set([]);
     this.myDetailsForm.set(this.detailsFor(isGuardian ? 'guardian' : 'player'));
-    fillForm(this.myDetailsForm(), before);
+    fillForm(this.myDetailsForm(), before.registrant);
+    if (other?.isGuardian !== isGuardian) return;
+    fillForm(this.myDetailsForm(), other.registrant);
+    this.takeFamily(other, false);
   }
 
   private keepRegistrant(): void {
@@ -291,10 +353,13 @@ export class JoiningSteps {
     this.currentSlide.set(3);
   }
 
-  /** What was changed is as before. */
+  /** What was changed is as before, and who was begun can be gone on with. */
   private cancel(): void {
     const editing = this.editing();
+    const form = this.dependantDetailsForm();
     if (editing && this.isRegistrant(editing)) this.showRegistrant();
+    else if (editing && form.dirty && !this[editing.type]()[editing.index])
+      this.begun.set(editing.type, this.person([form]));
     this.summary();
   }
 
@@ -313,6 +378,7 @@ export class JoiningSteps {
 
   /** An adult of the registration who answers for the others only says how they are related. */
   answers(player: RegistrationPerson): void {
+    this.begun.delete('guardians');
     this.editUser('guardians', -1);
     fillForm(this.dependantDetailsForm(), player);
   }
@@ -360,6 +426,12 @@ export class JoiningSteps {
     if (sibling) form.controls.lastName?.setValue(sibling.lastName);
     if (known) this.fill(form, known);
     else if (type === 'guardians' && first?.countryId) form.controls.countryId?.setValue(first.countryId);
+    const begun = known ? undefined : this.begun.get(type);
+    if (begun) {
+      this.fill(form, begun);
+      form.markAsDirty();
+      this.begun.delete(type);
+    }
     this.dependantDetailsForm.set(form);
   }
 
@@ -406,10 +478,13 @@ export class JoiningSteps {
     return contacts.every(isSettled) ? child : this.ask.withOwnContact(child);
   }
 
-  /** Nobody proves what another of the family has proven. */
-  private async checkUser(person: RegistrationPerson, others: RegistrationPerson[]): Promise<boolean> {
+  /** Nobody proves what another of the family has proven. Answers with the person as their account has them. */
+  private async checkUser(
+    person: RegistrationPerson,
+    others: RegistrationPerson[],
+  ): Promise<RegistrationPerson | undefined> {
     const { mobileNumber, email } = person;
-    if (this.proofs.get(mobileNumber)?.userAccountId || this.proofs.get(email)?.userAccountId) return true;
+    if (this.proofs.get(mobileNumber)?.userAccountId || this.proofs.get(email)?.userAccountId) return person;
     const isOpen = (name: Contact) =>
       !!person[name] &&
       !this.proofs.has(person[name]) &&
@@ -419,13 +494,35 @@ export class JoiningSteps {
       ...(!isOpen('email') && { email: '' }),
       ...(!isOpen('mobileNumber') && { mobileNumber: '', mobileObj: {} }),
     };
-    if (!asked.email && !asked.mobileNumber) return true;
+    if (!asked.email && !asked.mobileNumber) return person;
     const proof = await this.ask.prove(asked);
-    if (!proof) return false;
-    const { by, userAccountId, userHash } = proof;
+    if (!proof) return undefined;
+    const { by, userAccountId, userHash, firstName = '', lastName = '' } = proof;
+    const isNamed = !firstName || firstWord(firstName) === firstWord(person.firstName);
+    const isThem = isNamed || (await this.ask.isThem(person, { firstName, lastName }));
+    if (isThem === undefined) return undefined;
+    if (!isThem) {
+      const none = by === 'mobile' ? { mobileNumber: '', mobileObj: {} } : { email: '' };
+      return this.checkUser({ ...person, ...none }, others);
+    }
     // A number is looked up first, and nothing is known of the address once it is found.
     if (asked.mobileNumber) this.proofs.set(mobileNumber, by === 'email' ? {} : { userAccountId, userHash });
     if (asked.email && by !== 'mobile') this.proofs.set(email, { userAccountId, userHash });
+    if (isNamed) return person;
+    return { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) };
+  }
+
+  /** Whoever came back after a reload proves once more who they are, before anything is sent. */
+  async proveAll(): Promise<boolean> {
+    const family = this.family();
+    for (const [place, person] of family.entries()) {
+      const checked = person.userAccountId ? person : await this.checkUser(person, family.slice(0, place));
+      if (!checked) return false;
+      for (const people of [this.players, this.guardians]) {
+        people.update((known) => known.map((one) => (one === person ? checked : one)));
+      }
+      if (person.email && !checked.email && !checked.mobileNumber) this.ask.refuseContact(person);
+    }
     return true;
   }
 
@@ -496,6 +593,10 @@ export class JoiningSteps {
     this.currentSlide.set(0);
   }
 }
+
+/** By which people are called, however many others they have. */
+const firstWord = (name: string) =>
+  name.trim().split(/\s/)[0]!.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
 const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
 

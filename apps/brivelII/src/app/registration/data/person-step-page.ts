@@ -10,13 +10,14 @@ import type {
   RegistrationObject,
   RegistrationPerson,
 } from '@common/wire/registration';
+import type { ViewWillLeave } from '@ionic/angular';
 import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from './person-form';
 import { ProvePersonService } from './prove-person.service';
 import { StepPage } from './step-page';
 
 /** A step that asks for one person of a family, and keeps them once they are who they say. */
 @Directive()
-export abstract class PersonStepPage extends StepPage {
+export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
   protected readonly people = inject(ProvePersonService);
@@ -33,7 +34,7 @@ export abstract class PersonStepPage extends StepPage {
       ...nameControls(isGuardian, isGuardian),
       ...detailControls('player', postcodeRequired, labels.length > 1),
     }) as PersonForm;
-    const known = regObj[this.kind][regObj.playerGuardianIndex];
+    const known = this.begun(regObj) ?? regObj[this.kind][regObj.playerGuardianIndex];
     if (known) fillForm(form, known);
     const { regGroup } = this.clubRegService;
     const { registrationLabelIds: groups, countryId: country } = form.controls;
@@ -43,6 +44,26 @@ export abstract class PersonStepPage extends StepPage {
     if (country?.pristine && !country.value && home) country.setValue(home.id);
     this.registrationLabels.set(labels);
     this.theForm.set(form);
+    this.kept.follow(() => ({ person: { ...this.place(regObj), person: this.typed() } }));
+  }
+
+  ionViewWillLeave(): void {
+    this.kept.leave();
+  }
+
+  /** What the person typed before they left this step, or loaded it again. */
+  protected begun(regObj: RegistrationObject): RegistrationPerson | undefined {
+    const { kind, index } = this.place(regObj);
+    const { person } = this.kept.typed;
+    return person?.kind === kind && person.index === index ? person.person : undefined;
+  }
+
+  protected typed(): RegistrationPerson {
+    return toPerson([this.theForm()], this.clubRegService.newPerson());
+  }
+
+  private place({ playerGuardianIndex: index }: RegistrationObject) {
+    return { kind: this.kind, index };
   }
 
   protected async back(): Promise<void> {
@@ -55,7 +76,7 @@ export abstract class PersonStepPage extends StepPage {
   protected readonly continue = new Task(async () => {
     const club = this.voucher();
     if (!club || this.theForm().invalid) return;
-    const typed = toPerson([this.theForm()], this.clubRegService.newPerson());
+    const typed = this.typed();
     const labels = this.registrationLabels();
     // A club with one group has nothing to choose from.
     if (labels.length === 1) typed.registrationLabelIds = labels.map((label) => label.contactLabelId);

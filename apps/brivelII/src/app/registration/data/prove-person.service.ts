@@ -4,7 +4,9 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ModalService } from '@app/shared/modal.service';
 import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
+import { fullName } from '@common/members';
 import type { OpenClub, RegistrationPerson } from '@common/wire/registration';
+import type { CodeProof } from '@common/wire/sign-up';
 
 export const unreached = { email: '', mobileNumber: '', mobileObj: {} };
 
@@ -28,13 +30,26 @@ export class ProvePersonService {
   async check(
     { mobileObj, email }: RegistrationPerson,
     { addressBookId }: OpenClub,
-  ): Promise<{ userAccountId?: number; userHash?: string; by?: 'mobile' | 'email' } | undefined> {
+  ): Promise<(Partial<CodeProof> & { by?: 'mobile' | 'email' }) | undefined> {
     const inputs = { mobileNumberObj: mobileObj, email, addressBookId, sendSMS: true };
     const found = await this.modals.open(userCheck, inputs, stays);
     if (found?.result === 'newUser') return {};
     if (found?.result !== 'existingUser') return undefined;
-    const { userAccountId, userHash, by } = found;
-    return { userAccountId, userHash, by };
+    const { userAccountId, userHash, firstName, lastName, by } = found;
+    return { userAccountId, userHash, firstName, lastName, by };
+  }
+
+  /** Whether somebody has the account that their number or address leads into. Nothing when they turned back. */
+  async isThem(
+    { firstName: name }: Pick<RegistrationPerson, 'firstName'>,
+    owner: Parameters<typeof fullName>[0],
+  ): Promise<boolean | undefined> {
+    const text = (part: string) =>
+      this.language.text(`createProfilePage.owner.${part}`, { name, owner: fullName(owner) });
+    const way = await this.alerts.ask(text('header'), text('message'), {
+      ...{ cancel: '', other: text('other'), own: text('own') },
+    });
+    return way && way === 'own';
   }
 
   /**

@@ -2,14 +2,14 @@ import { Directive, inject, input, signal } from '@angular/core';
 import type { OpenClub, RegistrationObject } from '@common/wire/registration';
 import type { ViewWillEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
-import { ClubEntranceService } from './club-entrance.service';
 import { ClubRegisterService } from './club-register.service';
+import { KeptRegistrationService } from './kept-registration.service';
 
 /** A step of a family's registration. Without the club of its address it leads to where that is loaded. */
 @Directive()
 export abstract class StepPage implements ViewWillEnter {
   protected readonly clubRegService = inject(ClubRegisterService);
-  private readonly entrance = inject(ClubEntranceService);
+  protected readonly kept = inject(KeptRegistrationService);
   protected readonly navigation = inject(NavController);
 
   readonly clubShortcode = input('');
@@ -19,7 +19,7 @@ export abstract class StepPage implements ViewWillEnter {
   protected readonly regObj = signal<RegistrationObject | undefined>(undefined);
 
   async ionViewWillEnter(): Promise<void> {
-    const club = this.entrance.held(this.clubShortcode());
+    const club = await this.kept.club(this.clubShortcode());
     const regObj = this.clubRegService.getRegObj();
     if (!club || !regObj) {
       await this.navigation.navigateRoot(['/club/register', this.clubShortcode()]);

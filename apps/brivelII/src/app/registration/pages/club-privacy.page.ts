@@ -16,6 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
+import { KeptRegistrationService } from '../data/kept-registration.service';
 
 /** What the club says about people's data, before they tell it any; and to members, over other pages, when it changed. */
 @Component({
@@ -28,6 +29,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly attributes = inject(UserAttributesService);
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
+  private readonly kept = inject(KeptRegistrationService);
   private readonly navigation = inject(NavController);
 
   readonly clubShortcode = input('');
@@ -56,7 +58,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 
   async ionViewDidEnter(): Promise<void> {
     if (this.inModal()) return;
-    const club = this.entrance.held(this.clubShortcode());
+    const club = await this.kept.club(this.clubShortcode());
     if (!club) {
       await this.navigation.navigateRoot(['/club/register', this.clubShortcode()]);
       return;

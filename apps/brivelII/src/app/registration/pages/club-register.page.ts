@@ -9,6 +9,7 @@ import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
+import { KeptRegistrationService } from '../data/kept-registration.service';
 import { termsConditions } from '../registration.screens';
 
 /** Here a person enters who wants to join a club. */
@@ -20,6 +21,7 @@ import { termsConditions } from '../registration.screens';
 })
 export class ClubRegisterPage implements OnInit {
   private readonly entrance = inject(ClubEntranceService);
+  private readonly kept = inject(KeptRegistrationService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly register = inject(ClubRegisterService);
@@ -34,7 +36,15 @@ export class ClubRegisterPage implements OnInit {
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
   protected readonly agreed = this.register.agreed;
   protected readonly loading = new Task(async () => {
-    this.voucher.set(await this.entrance.loadClub(this.clubShortcode()));
+    const code = this.clubShortcode();
+    // The browser's way back from the club's questions leads here: they have registered.
+    if (this.register.getJustReg()?.lastClub === code) {
+      await this.navigation.navigateRoot('/registrationForm/membership');
+      return;
+    }
+    const club = await this.entrance.loadClub(code);
+    if (club) await this.kept.takeUp(code);
+    this.voucher.set(club);
   });
 
   ngOnInit(): void {

@@ -35,6 +35,8 @@ import { childrenInClub, isFamilyIn, waitingPeople } from '../data/waiting-peopl
 import { profileImageSlides } from '../registration.screens';
 
 const WEEK = 604_800_000;
+/** What somebody wrote to the club outlives a reload. */
+const written = 'requestMessages';
 
 /** Here people wait until the club lets them in. They can say who they are meanwhile. */
 @Component({
@@ -97,7 +99,10 @@ export class ClubWaitingPage {
   private hasBegun = false;
   protected readonly registrationFormDue = signal(false);
   private hasCheckedRegOptions = '';
-  protected readonly messages = signal<Record<number, string>>({});
+  /** By address id, until they are sent. */
+  protected readonly messages = signal(
+    JSON.parse(sessionStorage.getItem(written) ?? '{}') as Record<number, string>,
+  );
   protected readonly changesClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
   protected readonly website = computed(() => {
     const domain = this.currentClub().websiteDomain;
@@ -111,6 +116,7 @@ export class ClubWaitingPage {
 
   constructor() {
     const { regEventBehaviour } = inject(ClubRegisterPreviewService);
+    effect(() => sessionStorage.setItem(written, JSON.stringify(this.messages())));
     effect(() => {
       const isStatus = this.currentActive() === 1;
       regEventBehaviour.next('WaitingRoom');
@@ -125,12 +131,12 @@ export class ClubWaitingPage {
       });
   }
 
-  protected messageOf({ userAccountId, address }: Contact): string {
-    return this.messages()[userAccountId] ?? address.waitingData?.message ?? '';
+  protected messageOf({ address }: Contact): string {
+    return this.messages()[address.addressId] ?? address.waitingData?.message ?? '';
   }
 
-  protected write({ userAccountId }: Contact, text: string | null | undefined): void {
-    this.messages.update((messages) => ({ ...messages, [userAccountId]: text ?? '' }));
+  protected write({ address }: Contact, text: string | null | undefined): void {
+    this.messages.update((messages) => ({ ...messages, [address.addressId]: text ?? '' }));
   }
 
   /** The first text serves for the others, too. */
@@ -160,6 +166,7 @@ export class ClubWaitingPage {
       void this.toasts.presentToast('clubWaiting.notSent');
       return;
     }
+    this.messages.set({});
     this.currentActive.set(1);
     const everybody = new Map([...people, ...this.own()].map((person) => [person.userAccountId, person]));
     await this.uploadImage([...everybody.values()], true);

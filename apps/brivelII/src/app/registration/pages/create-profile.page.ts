@@ -18,7 +18,7 @@ import { Task } from '@app/shared/task';
 import { countryOf } from '@common/countries';
 import { readGender } from '@common/members';
 import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
-import type { ViewWillEnter } from '@ionic/angular';
+import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -29,8 +29,8 @@ import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService, type ParentMessage } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
-import { dropDraft, keepDraft, keptDraft } from '../data/joining-draft';
 import { JoiningSteps, type Kind } from '../data/joining-steps';
+import { KeptRegistrationService } from '../data/kept-registration.service';
 import type { PersonForm } from '../data/person-form';
 import { ProvePersonService } from '../data/prove-person.service';
 import { guardianQuestion, privacyInfo } from '../registration.screens';
@@ -49,9 +49,8 @@ import { guardianQuestion, privacyInfo } from '../registration.screens';
   ],
   templateUrl: './create-profile.page.html',
   styleUrl: './create-profile.page.css',
-  host: { '(window:pagehide)': 'keep()', '(document:visibilitychange)': 'keep()' },
 })
-export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
+export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBeforeLeaving {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly after = inject(AfterRegistrationService);
@@ -59,6 +58,7 @@ export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
   private readonly entrance = inject(ClubEntranceService);
   private readonly feedback = inject(FeedbackService);
   private readonly injector = inject(Injector);
+  private readonly kept = inject(KeptRegistrationService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -74,7 +74,6 @@ export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
   protected readonly joining = signal<JoiningSteps | undefined>(undefined);
 
-  private readonly uuid = crypto.randomUUID();
   private saved = false;
 
   protected readonly isCurrentFormValid = toSignal(
@@ -114,11 +113,13 @@ export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
       .subscribe((message) => this.writeSample(message));
   }
 
-  /** Who was led to the first page, as after a reload, comes back to this one as it was. */
+  /** Who was led to the first page comes back to this one as it was. */
   async ionViewWillEnter(): Promise<void> {
+    const { steps: before } = this.kept.typed;
+    this.kept.follow(() => ({ steps: this.joining()?.draft() ?? before }));
     if (this.joining()) return;
     const code = this.clubShortcode();
-    const club = this.entrance.held(code);
+    const club = await this.kept.club(code);
     const regObj = this.clubRegService.getRegObj();
     if (!club || !regObj) {
       await this.navigation.navigateRoot(['/club/register', code]);
@@ -137,6 +138,10 @@ export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
       {
         isGuardian: () => this.openGuardianModal(),
         prove: (person) => this.people.check(person, club),
+        isThem: (person, owner) => this.people.isThem(person, owner),
+        refuseContact: ({ firstName: name }) => {
+          throw new RequestError(this.language.text('createProfilePage.owner.needsOwn', { name }));
+        },
         withOwnContact: (child) => this.people.withOwnContact(child),
         knownChild: (names) => this.showDepAlert(names),
         refuseTwice: (name) => {
@@ -146,22 +151,26 @@ export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
     );
     const known = this.signedIn();
     if (known) steps.prefill(known);
-    const draft = known || regObj.addRelative ? undefined : keptDraft(code);
-    if (draft) steps.resume(draft);
-    dropDraft();
     if (regObj.addRelative) steps.startFamily();
+    if (this.kept.typed.steps) steps.resume(this.kept.typed.steps);
     this.joining.set(steps);
     this.voucher.set(club);
-    if (steps.currentSlide() !== 2 || steps.adds()) return;
+    if (steps.adds()) return;
+    const text = (part: string) => `createProfilePage.earlier.${part}`;
+    const earlier = await this.kept.takeEarlier(code, () =>
+      this.alerts.confirm(text('header'), text('message'), text('yes'), text('no')),
+    );
+    this.registrationLabels.set(this.clubRegService.offered());
+    if (earlier) steps.resume(earlier);
+    if (steps.currentSlide() !== 2 || steps.dependantDetailsForm().dirty) return;
     this.shown();
     await steps.offerChild();
   }
 
-  protected keep(): void {
-    const steps = this.joining();
-    if (steps && !steps.adds() && !this.saved && !this.account.getCurrentUser().userAccountId) {
-      keepDraft(this.clubShortcode(), steps.draft());
-    }
+  ionViewWillLeave(): void {
+    this.kept.leave();
+    // Whoever leaves a family that the club knows was asked.
+    if (this.joining()?.adds()) this.kept.typed = {};
   }
 
   /** A member of another club has told all that before. */
@@ -326,10 +335,12 @@ export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
   private async confirm(): Promise<void> {
     const [club, steps] = [this.voucher(), this.joining()];
     if (!club || !steps || this.saved) return;
+    const regObj = this.clubRegService.getRegObj();
+    if (!regObj || !(await steps.proveAll())) return;
     const { players, guardians } = steps.registration();
     this.clubRegService.extendRegObject({ players, guardians });
-    const registered = this.clubRegService.getRegObj()?.registered;
-    const request = { uuid: this.uuid, club: club.club, registered, players, guardians };
+    const { uuid, registered } = regObj;
+    const request = { uuid, club: club.club, registered, players, guardians };
     const reply = await this.entrance.save(request).catch(async (error: unknown) => {
       if (!(error instanceof GroupGoneError)) throw error;
       await this.errorAssigningRegGroup(steps);
@@ -337,7 +348,7 @@ export class CreateProfilePage implements ViewWillEnter, AsksBeforeLeaving {
     });
     if (!reply) return;
     this.saved = true;
-    dropDraft();
+    this.kept.end();
     await this.after.afterSaved(reply, club);
   }
 

@@ -49,8 +49,8 @@ export class Page4Page extends PersonStepPage {
   }
 
   protected override entered(club: OpenClub, regObj: RegistrationObject): void {
+    const known = this.begun(regObj) ?? regObj.guardians[regObj.playerGuardianIndex];
     super.entered(club, regObj);
-    const known = regObj.guardians[regObj.playerGuardianIndex];
     this.relationshipControls.set([...(known?.relationships ?? [])]);
   }
 
@@ -62,10 +62,14 @@ export class Page4Page extends PersonStepPage {
     });
   }
 
-  protected completed(typed: RegistrationPerson): RegistrationPerson {
+  protected override typed(): RegistrationPerson {
     const players = this.regObj()?.players ?? [];
     const relationships = players.map((_, index) => this.relationshipControls()[index]?.trim() ?? '');
-    return { ...typed, relationships };
+    return { ...super.typed(), relationships };
+  }
+
+  protected completed(typed: RegistrationPerson): RegistrationPerson {
+    return typed;
   }
 
   protected next({ guardians, registered, addRelative }: RegistrationObject): string {

@@ -1,5 +1,6 @@
 import { Component, inject, Injector, input, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
@@ -37,6 +38,7 @@ export class JoinTeamPage implements ViewWillEnter {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly teams = inject(TeamDataService);
+  private readonly toasts = inject(ToastService);
 
   readonly teamCode = input('');
 
@@ -64,6 +66,7 @@ export class JoinTeamPage implements ViewWillEnter {
     const held = this.teams.teamCode === code ? this.teams.teamData : undefined;
     const found = held ?? (await this.entrance.findTeam(code));
     if (!found) {
+      void this.toasts.presentToast('teamCodePage.unknown');
       await this.navigation.navigateRoot('/');
       return;
     }

@@ -5,12 +5,13 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf } from '@common/members';
+import type { OpenClub, RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EnteredPeopleComponent } from '../components/entered-people.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
-import { containsDuplicates, ownContacts } from '../data/prove-person.service';
+import { containsDuplicates, ownContacts, ProvePersonService } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
 
 /** Sends a family's registration, or says who is missing before that. */
@@ -67,8 +68,8 @@ export class Page5Page extends StepPage {
   private readonly alerts = inject(AlertsService);
   private readonly clubEntrance = inject(ClubEntranceService);
   private readonly language = inject(LanguageService);
+  private readonly people = inject(ProvePersonService);
 
-  private readonly uuid = crypto.randomUUID();
   private isSaved = false;
 
   private readonly age = computed(() => ageOf(this.regObj()?.players[0]?.dateOfBirth));
@@ -109,17 +110,34 @@ export class Page5Page extends StepPage {
     if (!players.length) return this.addParents();
     const twice = [players, guardians].flatMap((people) => people[containsDuplicates(people)] ?? [])[0];
     if (twice) throw new RequestError(this.language.text('clubRegPage5.twice', { name: twice.fullName }));
+    await this.proveAgain(players, club);
+    await this.proveAgain(guardians, club);
+    this.clubRegService.extendRegObject({ players, guardians });
     const isOwn = regObj.registered === 'myself';
     const own = ownContacts(isOwn ? [...players, ...guardians] : [...guardians, ...players]);
+    const { uuid, registered } = regObj;
+    const family = { players: players.map(own), guardians: guardians.map(own) };
     const reply = await this.clubEntrance
-      .save({ uuid: this.uuid, club: club.club, players: players.map(own), guardians: guardians.map(own) })
+      .save({ uuid, club: club.club, registered, ...family })
       .catch(async (error: unknown) => {
         if (error instanceof GroupGoneError) await this.errorAssigningRegGroup(regObj.fromPath);
         throw error;
       });
     this.isSaved = true;
+    this.kept.end();
     await this.after.afterSaved(reply, club);
   });
+
+  /** What somebody has proven doesn't outlive a reload. */
+  private async proveAgain(people: RegistrationPerson[], club: OpenClub): Promise<void> {
+    for (const [place, person] of people.entries()) {
+      if (!person.userAccountId || person.userHash) continue;
+      const proven = await this.people.prove(person, club);
+      const trouble = `${person.fullName}: ${this.language.text('clubRegPage3.errorValidatingUser')}`;
+      if (!proven) throw new RequestError(trouble);
+      people[place] = proven;
+    }
+  }
 
   /** Another group is chosen where the people are listed, or where the person came from. */
   private async errorAssigningRegGroup(fromPath?: string): Promise<void> {

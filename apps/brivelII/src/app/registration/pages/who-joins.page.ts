@@ -9,8 +9,8 @@ import type { ViewWillEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
-import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
+import { KeptRegistrationService } from '../data/kept-registration.service';
 import { cutOffDates } from '../data/start-page';
 
 /** Who joins: the person themselves, or somebody in their care? */
@@ -23,7 +23,7 @@ import { cutOffDates } from '../data/start-page';
 export class Page1Page implements ViewWillEnter {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly dates = inject(DateTimeService);
-  private readonly entrance = inject(ClubEntranceService);
+  private readonly kept = inject(KeptRegistrationService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
 
@@ -45,7 +45,7 @@ export class Page1Page implements ViewWillEnter {
 
   async ionViewWillEnter(): Promise<void> {
     const code = this.clubShortcode();
-    const club = this.entrance.held(code);
+    const club = await this.kept.club(code);
     if (club) this.voucher.set(club);
     else await this.navigation.navigateRoot(code ? ['/club/register', code] : '/');
   }

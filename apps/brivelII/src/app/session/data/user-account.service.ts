@@ -112,6 +112,8 @@ export class UserAccountService {
   /** Of the present sign-in. */
   private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
   private signIn = this.memberSignIn(this.details);
+  /** The club whose mail brought the person. */
+  private invitedTo = '';
   private adminQr = false;
   /** When the person was in each club, which only this device knows, while the session is loaded anew. */
   private lastUsed = new Map<string, number | undefined>();
@@ -221,6 +223,7 @@ export class UserAccountService {
     const turn = ++this.turn;
     if (this.user.value.userAccountId) this.leave();
     this.details = details;
+    this.invitedTo = invitation();
     this.signIn = signIn;
     this.openedByPuppet = false;
     this.rememberMe = rememberMe;
@@ -403,11 +406,12 @@ export class UserAccountService {
     if (known) {
       // The credential with which they signed in now; an older one may have ended.
       this.publish({ ...known.user, userHash: this.details.userHash });
-      this.clubService.nextAllClubs(known.clubs, this.details.lastClubCode);
+      const isIn = known.clubs.some(({ club }) => club === this.invitedTo);
+      this.clubService.nextAllClubs(known.clubs, isIn ? this.invitedTo : this.details.lastClubCode);
       this.welcome(forward);
     }
     try {
-      await this.syncUser(known ? '' : this.details.lastClubCode);
+      await this.syncUser(known ? this.invitedTo : this.details.lastClubCode || this.invitedTo);
       if (!known && turn === this.turn) this.welcome(forward);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -578,6 +582,12 @@ function handToWebShop(details: LoginDetails): boolean {
   const { webShopOrigin } = Environment;
   if (webShopOrigin) window.parent.postMessage(JSON.stringify({ webshop: { details } }), webShopOrigin);
   return true;
+}
+
+/** Letters of a club lead to where people log in, and name it. */
+function invitation(): string {
+  const { pathname, search } = location;
+  return (pathname.startsWith('/welcome') && new URLSearchParams(search).get('club')) || '';
 }
 
 function wait(milliseconds: number): Promise<void> {

@@ -67,7 +67,7 @@ interface Draft {
   unanswered?: Unanswered;
 }
 
-/** Requests for the club that got no answer. The server may have made it all the same. */
+/** Requests for the club, which the server may have made though it isn't open here yet. */
 interface Unanswered {
   titles: string[];
   /** The codes of clubs of such a name that were there before. */
@@ -79,6 +79,20 @@ const leftKey = 'newClubStep';
 interface Left {
   club: string;
   step: number;
+  /** Typed, and perhaps not saved yet. */
+  teams: NewTeam[];
+  branding: Branding;
+  palette: number;
+  websiteDomain: string;
+  twitter: string;
+  instagram: string;
+}
+
+/** `made`: the name under which the club has the team already. */
+interface NewTeam {
+  teamName: string;
+  contactLabelId?: number;
+  made?: string;
 }
 
 /** Making a club, from the person's details to the open app. One for each sign-up flow. */
@@ -155,10 +169,7 @@ export class ClubCreation {
       .slice(0, 20);
   });
 
-  /** `made`: the name under which the club has the team already. */
-  readonly listTeam = signal<{ teamName: string; contactLabelId?: number; made?: string }[]>([
-    { teamName: '' },
-  ]);
+  readonly listTeam = signal<NewTeam[]>([{ teamName: '' }]);
   readonly anyTeamLessThan5 = computed(() =>
     this.listTeam().some(({ teamName }) => !!teamName.trim() && teamName.trim().length < shortestName),
   );
@@ -200,10 +211,20 @@ export class ClubCreation {
         unanswered: this.unanswered(),
       };
       if (draft.step > 0 && draft.step < 4) sessionStorage.setItem(draftKey, JSON.stringify(draft));
-      else if (draft.step) sessionStorage.removeItem(draftKey);
+      // Until the person is in it, they ask for the same club again after a reload.
+      else if (draft.step && this.currentClub()) sessionStorage.removeItem(draftKey);
     });
     effect(() => {
-      const left: Left = { club: this.currentClub()?.club ?? '', step: this.signUpStep() };
+      const left: Left = {
+        club: this.currentClub()?.club ?? '',
+        step: this.signUpStep(),
+        teams: this.listTeam(),
+        branding: this.branding(),
+        palette: this.brandingUpdated() ? this.selectedPalette() : -1,
+        websiteDomain: this.websiteDomain(),
+        twitter: this.twitter(),
+        instagram: this.instagram(),
+      };
       if (left.club && left.step > 3) sessionStorage.setItem(leftKey, JSON.stringify(left));
     });
   }
@@ -224,9 +245,19 @@ export class ClubCreation {
     const left = read<Left>(leftKey);
     const club = this.currentClub();
     const first = pending === SetupStep.Customise ? 6 : (await this.hasTeams(club)) ? 5 : 4;
-    const step = left && left.club === club?.club ? Math.max(first, left.step) : first;
+    const isLeft = !!left && left.club === club?.club;
+    if (isLeft) this.takeTyped(left);
+    const step = isLeft ? Math.max(first, left.step) : first;
     this.startStep.set(step);
     this.signUpStep.set(step);
+  }
+
+  private takeTyped({ teams, branding, palette, websiteDomain, twitter, instagram }: Left): void {
+    this.listTeam.set(teams);
+    if (palette >= 0) this.setColours(branding, palette);
+    this.websiteDomain.set(websiteDomain);
+    this.twitter.set(twitter);
+    this.instagram.set(instagram);
   }
 
   /** Then the step that sets them up is done. */
@@ -270,7 +301,6 @@ export class ClubCreation {
       throw new RequestError(errorMessage || answer.info || this.language.text('signUp.noAnswer'));
     }
     const { club } = newClubBean;
-    sessionStorage.removeItem(draftKey);
     this.user = this.creator(answer);
     this.session.setLastClub(club);
     const [mobile] = this.user.mobiles;
@@ -310,9 +340,7 @@ export class ClubCreation {
       others: [...before.others, ...others],
     });
     try {
-      const answer = await this.newClubs.create(club, this.user);
-      this.unanswered.set({ titles: [], others: [] });
-      return answer;
+      return await this.newClubs.create(club, this.user);
     } catch {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
@@ -412,6 +440,7 @@ export class ClubCreation {
   /** The club is there all the same: who is signed in finds it in the app, and is reminded to finish it. */
   private async giveUp(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
+    sessionStorage.removeItem(draftKey);
     void this.toast.presentToast('signUp.mobileError');
     const { userAccountId } = this.session.getCurrentUser();
     const club = userAccountId ? await this.enter(clubCode) : undefined;
@@ -423,6 +452,7 @@ export class ClubCreation {
   /** Goes on with a club that the server has made, once it is among the person's clubs. */
   private async clubCreated(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
+    this.unanswered.set({ titles: [], others: [] });
     const { freeFolderCode, referrer } = this.campaign;
     if (!freeFolderCode) this.signUpStep.set(4);
     const club = await this.loader.withLoader(() => this.enter(clubCode), 30_000);

@@ -21,6 +21,7 @@ export class JoinClubService {
     if (!isSure) return;
     if (this.platform.isNative) {
       const dravoVoucher = { ...club, groupIcon: club.branding.logo ?? '' };
+      this.teams.teamCode = club.club;
       this.teams.teamData = { dravoVoucher, members: [], membersCount: 0 };
       await this.navigation.navigateRoot(`/welcome/joinTeam/${encodeURIComponent(club.club)}`);
     } else {

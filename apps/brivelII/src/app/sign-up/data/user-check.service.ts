@@ -24,7 +24,8 @@ export class UserCheckService {
     const answer = await firstValueFrom(asked).catch(() => {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     });
-    if (answer.userHash) return { userAccountId, userHash: answer.userHash };
+    const { userHash, firstName, lastName } = answer;
+    if (userHash) return { userAccountId, userHash, firstName, lastName };
     throw new RequestError(this.language.text(`signUp.password.${answer.refused ?? 'wrong'}`));
   }
 }

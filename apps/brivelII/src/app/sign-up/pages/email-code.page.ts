@@ -24,8 +24,9 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
   readonly email = input.required<string>();
 
   protected readonly check = new Task(async () => {
-    const { user } = await this.codes.check(this.boxes().code());
-    await this.close({ userAccountId: user.userAccountId, userHash: user.userHash });
+    const { userAccountId, userHash, firstName, lastName } = (await this.codes.check(this.boxes().code()))
+      .user;
+    await this.close({ userAccountId, userHash, firstName, lastName });
   });
   protected readonly sendAgain = new Task(async () => {
     this.check.showError('');

@@ -93,8 +93,8 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
 
   private async cleanUp(proof: CodeProof | NotValid | undefined): Promise<void> {
     if (!proof || 'result' in proof) return this.close(notValid);
-    const { userAccountId, userHash } = proof;
-    await this.close({ result: 'existingUser', by: this.by, userAccountId, userHash });
+    const { userAccountId, userHash, firstName, lastName } = proof;
+    await this.close({ result: 'existingUser', by: this.by, userAccountId, userHash, firstName, lastName });
   }
 
   protected async cancelTryAgain(): Promise<void> {
