@@ -105,10 +105,8 @@ export const sitesServerPaths = (world: World): Paths => ({
       return sitePage(found);
     }
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
-    // It couldn't be drawn just now: neither visitors nor search engines may take it for gone. Events may well be.
-    const isLate =
-      isHere &&
-      (published.hasPage(url) || (!url.startsWith('events/') && wasPublished(world, club, site, url)));
+    // It couldn't be drawn just now: neither visitors nor search engines may take it for gone.
+    const isLate = isHere && (published.hasPage(url) || wasPublished(world, club, site, url));
     const record = world.clubs.get(club) ?? world.unlisted.get(club);
     insist(record, 'There is no such site');
     if (isLate) return sitePage(notice('soon', record), 503);

@@ -134,13 +134,15 @@ export class UpcomingEventsComponent {
     const { near = [], family = [] } = this.upcoming() ?? {};
     const isBusy = ({ userAccountId }: { userAccountId: number }) =>
       near.some(({ people }) => people.some(({ person }) => person.userAccountId === userAccountId));
-    const free = near.length ? family.filter((person) => !isBusy(person)) : [];
+    const free = near.length && !this.isPartial() ? family.filter((person) => !isBusy(person)) : [];
     return new Intl.ListFormat(this.language.locale()).format(free.map(({ firstName }) => firstName));
   });
   /** There is nothing to show, and what could say that there is none didn't come. */
   protected readonly isUnknown = computed(
     () => this.hasFailed() && !this.shown().length && (!!this.all() || !!this.lacksEvents()),
   );
+  /** Until it is known who somebody is here, and their children, only events for everybody are theirs. */
+  protected readonly isPartial = computed(() => this.knowsFamily() === false);
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
   /** On its first days whoever may plan in a club is asked for the first event. */
   protected readonly isNewClub = computed(

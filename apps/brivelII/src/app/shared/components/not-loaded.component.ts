@@ -1,4 +1,4 @@
-import { Component, output } from '@angular/core';
+import { Component, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -8,11 +8,12 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ionic, TranslatePipe],
   template: `
     <div class="empty">
-      <p>{{ 'shared.notLoaded' | translate }}</p>
+      <p>{{ text() | translate }}</p>
       <ion-button fill="outline" (click)="again.emit()">{{ 'shared.tryAgain' | translate }}</ion-button>
     </div>
   `,
 })
 export class NotLoadedComponent {
+  readonly text = input('shared.notLoaded');
   readonly again = output<void>();
 }

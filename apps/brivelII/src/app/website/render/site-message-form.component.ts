@@ -10,66 +10,67 @@ import { SiteWordPipe } from './site-word.pipe';
   selector: 'app-site-message-form',
   imports: [SiteWordPipe],
   template: `
-    <form class="contact-form bg-white" method="post" data-form="club" [attr.action]="action">
-      <div class="thanks" hidden>
-        <i class="icon-email"></i>
-        <h3>{{ 'Thanks for your message!' | siteWord }}</h3>
-        <p>{{ 'We will do our best to get back to you as soon as possible.' | siteWord }}</p>
-      </div>
-      <!-- Nobody types what can't be sent. -->
-      <fieldset [attr.disabled]="lists().length ? null : ''">
-        <div class="row" [class.squeezeRows]="lists().length > 1">
-          @if (lists().length > 1) {
-            <label
-              ><span>{{ 'TO' | siteWord }}</span
-              ><select name="to">
-                @for (list of lists(); track list) {
-                  <option [attr.value]="list">{{ named(list) }}</option>
-                }
-              </select></label
-            >
-          } @else if (lists()[0]; as only) {
-            <input type="hidden" name="to" [attr.value]="only" />
-          } @else {
-            <p class="nobody">{{ 'You can’t write to the club here yet.' | siteWord }}</p>
-          }
-          <label class="col-md-6"
-            ><span>{{ 'FIRST NAME *' | siteWord }}</span
-            ><input name="first" autocomplete="given-name" required
-          /></label>
-          <label class="col-md-6"
-            ><span>{{ 'SURNAME *' | siteWord }}</span
-            ><input name="last" autocomplete="family-name" required
-          /></label>
+    @if (lists().length) {
+      <form class="contact-form bg-white" method="post" data-form="club" [attr.action]="action">
+        <div class="thanks" hidden>
+          <i class="icon-email"></i>
+          <h3>{{ 'Thanks for your message!' | siteWord }}</h3>
+          <p>{{ 'We will do our best to get back to you as soon as possible.' | siteWord }}</p>
         </div>
-        <label
-          ><span>{{ 'EMAIL *' | siteWord }}</span
-          ><input name="email" type="email" autocomplete="email" required
-        /></label>
-        <label
-          ><span>{{ 'PHONE *' | siteWord }}</span
-          ><input name="phone" type="tel" autocomplete="tel" required
-        /></label>
-        <label
-          ><span>{{ 'MESSAGE*' | siteWord }}</span
-          ><textarea name="message" required></textarea>
-        </label>
-        <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
-        <input type="hidden" name="c" [attr.value]="club().club" />
-        <button class="button-brand">
-          {{ 'SUBMIT' | siteWord }}
-        </button>
-      </fieldset>
-      <p class="note" role="status"></p>
-      <p class="note">
-        {{ 'This site is protected by reCAPTCHA and the Google' | siteWord }}
-        <a href="https://policies.google.com/privacy">{{ 'Privacy Policy' | siteWord }}</a>
-        {{ 'and' | siteWord }}
-        <a href="https://policies.google.com/terms">{{ 'Terms of Service' | siteWord }}</a>{{
-          ' apply.' | siteWord
-        }}
-      </p>
-    </form>
+        <fieldset>
+          <div class="row" [class.squeezeRows]="lists().length > 1">
+            @if (lists().length > 1) {
+              <label
+                ><span>{{ 'TO' | siteWord }}</span
+                ><select name="to">
+                  @for (list of lists(); track list) {
+                    <option [attr.value]="list">{{ named(list) }}</option>
+                  }
+                </select></label
+              >
+            } @else {
+              <input type="hidden" name="to" [attr.value]="lists()[0]" />
+            }
+            <label class="col-md-6"
+              ><span>{{ 'FIRST NAME *' | siteWord }}</span
+              ><input name="first" autocomplete="given-name" required
+            /></label>
+            <label class="col-md-6"
+              ><span>{{ 'SURNAME *' | siteWord }}</span
+              ><input name="last" autocomplete="family-name" required
+            /></label>
+          </div>
+          <label
+            ><span>{{ 'EMAIL *' | siteWord }}</span
+            ><input name="email" type="email" autocomplete="email" required
+          /></label>
+          <label
+            ><span>{{ 'PHONE *' | siteWord }}</span
+            ><input name="phone" type="tel" autocomplete="tel" required
+          /></label>
+          <label
+            ><span>{{ 'MESSAGE*' | siteWord }}</span
+            ><textarea name="message" required></textarea>
+          </label>
+          <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
+          <input type="hidden" name="c" [attr.value]="club().club" />
+          <button class="button-brand">
+            {{ 'SUBMIT' | siteWord }}
+          </button>
+        </fieldset>
+        <p class="note" role="status"></p>
+        <p class="note">
+          {{ 'This site is protected by reCAPTCHA and the Google' | siteWord }}
+          <a href="https://policies.google.com/privacy">{{ 'Privacy Policy' | siteWord }}</a>
+          {{ 'and' | siteWord }}
+          <a href="https://policies.google.com/terms">{{ 'Terms of Service' | siteWord }}</a>{{
+            ' apply.' | siteWord
+          }}
+        </p>
+      </form>
+    } @else {
+      <p class="empty">{{ 'You can’t write to the club here yet.' | siteWord }}</p>
+    }
   `,
 })
 export class SiteMessageFormComponent {

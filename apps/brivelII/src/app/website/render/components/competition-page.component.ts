@@ -1,4 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { safeColour } from '@common/colours';
 import type { SitePage } from '@common/wire/website';
 import { plainAddress } from '../../data/site-links';
@@ -53,6 +54,7 @@ export class CompetitionPageComponent extends SitePageComponent {
   private readonly competitions = inject(SiteCompetitionsService);
   private readonly language = inject(SiteLanguageService);
   private readonly pages = inject(WebPagesService);
+  private readonly utils = inject(GeneralUtilsService);
   private readonly webDataService = inject(WebDataService);
 
   readonly bodyClass = 'team-page competition-page';
@@ -73,7 +75,9 @@ export class CompetitionPageComponent extends SitePageComponent {
   protected readonly widePicture = computed(() => cssPicture(this.source(), 1440));
   protected readonly plate = computed(() => {
     const colour = safeColour(this.data().tabColour);
-    return colour ? `background-color: ${colour} !important` : null;
+    return colour
+      ? `background-color: ${colour} !important; color: ${this.utils.getTextColor(colour)}`
+      : null;
   });
   protected readonly tabs = computed(() => {
     const colour = safeColour(this.data().tabSelectedColour);

@@ -38,10 +38,10 @@ export class EventPageComponent extends SitePageComponent {
   override readonly title = computed(() => {
     const { event, teams = [] } = this.openEvent() ?? {};
     if (!event) return this.language.wordFor('Page not found');
-    const isMatch = event.eventType === 'Fixture';
-    return isMatch
-      ? [teams[0]?.name ?? this.club().title, this.language.word('v'), event.opponent].join(' ')
-      : event.title;
+    const [team, ...others] = teams;
+    if (event.eventType === 'Fixture')
+      return [team?.name ?? this.club().title, this.language.word('v'), event.opponent].join(' ');
+    return team && !others.length ? `${event.title}, ${team.name}` : event.title;
   });
 
   /** "Saturday 13th June 2026, 14:00, Saltmarsh Ground" */

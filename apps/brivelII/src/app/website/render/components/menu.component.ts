@@ -25,7 +25,7 @@ import { SiteWordPipe } from '../site-word.pipe';
         @if (crest(); as source) {
           <img [attr.src]="source" alt="" />
         }
-        <span>{{ name() }}</span>
+        <span [class.long]="name().length > 24">{{ name() }}</span>
       </a>
       <nav class="menu-bar" [attr.aria-label]="'Main' | siteWord">
         <ul>
