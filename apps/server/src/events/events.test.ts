@@ -105,6 +105,9 @@ it('keeps the newer word when an older one comes late from a phone without a net
     0,
   );
   expect((await ask(coach, 'dropFromEvent', mark)).eventUser.selected).toBe(-1);
+  const again = { ...mark, position: '' };
+  expect((await ask(coach, 'selectForEvent', again, { waited: 600_000 })).eventUser.selected).toBe(-1);
+  expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
 });
 
 it('lets only managers change an event or pick its team, and of those with a limit only some', async () => {

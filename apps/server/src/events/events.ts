@@ -125,7 +125,10 @@ export const eventHandlers: Handlers<EventsMethods> = {
   cancelEventFixture: ({ eventFixtureId, notifyAll }, session) =>
     change(session, eventFixtureId, notifyAll !== false && 'cancelled', (event) => ({
       cancelledDate: Date.now(),
-      responseOptions: { cancelledById: session.userId, ...event.responseOptions },
+      responseOptions: {
+        ...event.responseOptions,
+        cancelledById: event.responseOptions?.cancelledById ?? session.userId,
+      },
     })),
 
   reinstateEventFixture: ({ eventFixtureId, notifyAll }, session) =>

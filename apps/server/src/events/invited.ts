@@ -61,20 +61,21 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 
   selectForEvent: ({ notifyUser, position, ...who }, session) =>
-    markPlace(session, who, notifyUser, (place) => ({
-      selected: session.saidAt,
-      draftSelection: -1,
+    markPlace(session, who, notifyUser, (place, mark) => ({
+      ...mark('selected', true),
+      ...mark('draftSelection', false),
       position: position || place.position,
     })),
   draftForEvent: ({ delete: remove, position, ...who }, session) =>
-    markPlace(session, who, false, (place) => ({
-      draftSelection: remove ? -1 : Date.now(),
+    markPlace(session, who, false, (place, mark) => ({
+      ...mark('draftSelection', !remove),
       position: position || place.position,
     })),
   dropFromEvent: ({ notifyUser, ...who }, session) =>
-    markPlace(session, who, notifyUser, ({ selected }) =>
-      session.isOlderThan(selected) ? {} : { selected: -1, draftSelection: -1, acknowledgedSelection: -1 },
-    ),
+    markPlace(session, who, notifyUser, (_, mark) => {
+      const dropped = mark('selected', false);
+      return dropped && { ...dropped, ...mark('draftSelection', false), acknowledgedSelection: -1 };
+    }),
   setEventUserType: ({ userType, player, ...who }, session) =>
     managePlace(session, who, false, (place) => ({
       userType: userType === undefined ? place.userType : userType || null,
@@ -202,12 +203,28 @@ interface Who {
   eventFixtureId: Named;
   targetUserAccountId: Named;
 }
-type Fields = (place: EventUser) => Partial<EventUser>;
+type Fields = (place: EventUser) => Partial<EventUser> | undefined;
+type Mark = 'selected' | 'draftSelection';
+/** Makes a mark or takes it back, unless somebody did so since. */
+type Marking = (mark: Mark, isMade: boolean) => Partial<EventUser> | undefined;
 
 /** Picks people, or marks who is there. */
-function markPlace(session: Session, who: Who, isTold: boolean, fields: Fields) {
+function markPlace(
+  session: Session,
+  who: Who,
+  isTold: boolean,
+  fields: (place: EventUser, mark: Marking) => Partial<EventUser> | undefined,
+) {
   const view = new EventView(session);
-  return changePlace(view, session, view.registered(who.eventFixtureId), who, isTold, fields);
+  const { takenBack } = view.calendar;
+  return changePlace(view, session, view.registered(who.eventFixtureId), who, isTold, (place) =>
+    fields(place, (mark, isMade) => {
+      const key = `${mark} ${place.eventFixtureId} ${place.userAccountId}`;
+      if (session.isOlderThan(Math.max(place[mark] ?? -1, takenBack.get(key) ?? -1))) return undefined;
+      if (!isMade) takenBack.set(key, session.saidAt);
+      return { [mark]: isMade ? session.saidAt : -1 };
+    }),
+  );
 }
 
 function managePlace(session: Session, who: Who, isTold: boolean, fields: Fields) {

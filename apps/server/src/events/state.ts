@@ -25,6 +25,8 @@ export class Calendar {
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
   private readonly invited = new Map<number, Map<number, EventUser>>();
+  /** By mark, event and person: when it was taken back. */
+  readonly takenBack = new Map<string, number>();
 
   constructor(
     readonly world: World,
