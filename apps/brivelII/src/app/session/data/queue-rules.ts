@@ -66,6 +66,21 @@ export const queueRules = {
     'transferInvoicesProduct',
   ),
 
+  /**
+   * They make something, each time or where this id is still -1. What stayed unanswered may be there: who tries again
+   * gets that, and no second one.
+   */
+  makes: {
+    addFolder: '',
+    createClubRole: '',
+    createConversation: '',
+    createNewsfeedPost: '',
+    saveAddress: 'addressId',
+    saveCompetition: 'competitionId',
+    saveEvent: 'eventFixtureId',
+    saveUpdateContactLabel: 'contactLabelId',
+  } as Partial<Record<SocketMethod, string>>,
+
   /** They wait on the device until they are answered, also over a restart. */
   persisted: methods(
     'acknowledgeSelection',

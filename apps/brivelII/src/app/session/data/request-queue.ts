@@ -1,3 +1,4 @@
+import type { SocketMethod } from '@common/wire/socket-method';
 import { queueRules } from './queue-rules';
 import type { Failure, RequestError } from './request-error';
 
@@ -62,11 +63,25 @@ export interface QueuedRequest extends SocketQueueEntry {
   askedAgain?: boolean;
 }
 
+/** Whoever does the same within this time is trying again. */
+const TRIES = 600_000;
+
 /** What is to be sent and what isn't answered yet, in the order in which it came. The clock is the caller's. */
 export class RequestQueue {
   private requests: QueuedRequest[] = [];
+  /** What was to be made and stayed unanswered, by what it says. It may be there all the same. */
+  private readonly unsure = new Map<string, QueuedRequest>();
 
   constructor(private readonly failure: (reason: Failure) => RequestError) {}
+
+  /** The name under which the person has asked for the same in vain: under that a server does it once. */
+  nameOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
+    if (!this.unsure.size) return undefined;
+    const said = wish(wsSendData);
+    const last = this.unsure.get(said);
+    this.unsure.delete(said);
+    return last && now - last.time < TRIES ? last.wsSendData.metadata.uuid : undefined;
+  }
 
   get length(): number {
     return this.requests.length;
@@ -111,6 +126,7 @@ export class RequestQueue {
 
   fail(request: QueuedRequest, reason: Failure): void {
     this.remove(request);
+    if (reason === 'late') this.doubt(request);
     for (const answer of request.answers) answer.reject(this.failure(reason));
   }
 
@@ -119,7 +135,9 @@ export class RequestQueue {
     const done = request.running !== -1 && queueRules.sentOnce.has(request.wsSendData.method);
     answer.reject(this.failure(done ? 'lost' : 'late'));
     request.answers = request.answers.filter((other) => other !== answer);
-    if (!request.answers.length) this.remove(request);
+    if (request.answers.length) return;
+    this.remove(request);
+    this.doubt(request);
   }
 
   /** Finds whom an answer is for. Only one that names no request goes by the method. */
@@ -180,7 +198,14 @@ export class RequestQueue {
   }
 
   clear(): void {
+    this.unsure.clear();
     for (const request of this.requests) this.fail(request, 'signedOut');
+  }
+
+  private doubt(request: QueuedRequest): void {
+    const id = queueRules.makes[request.wsSendData.method as SocketMethod];
+    const isNew = id === '' || request.question.includes(`"${id}":-1`);
+    if (isNew) this.unsure.set(wish(request.wsSendData), request);
   }
 
   private remove(request: QueuedRequest): void {
@@ -205,6 +230,13 @@ function question({ metadata, queueData, ...asked }: SocketRequest): string {
   void metadata;
   void queueData;
   return JSON.stringify(asked);
+}
+
+/** Each try has a number of its own. */
+function wish({ localId, sentLocal, ...asked }: SocketRequest): string {
+  void localId;
+  void sentLocal;
+  return question(asked as SocketRequest);
 }
 
 function isFullSync({ method, syncTimestamp }: SocketRequest): boolean {
