@@ -34,7 +34,8 @@ export class MemberPaymentsService {
       this.memberships.checkTeamListMemberships(members),
       this.settlement.gotAutoPay(club),
     ]);
-    if (!invoices) return false;
+    // Nobody is told to pay again for what they have.
+    if (!invoices || !checked.every(({ checkedMembership }) => checkedMembership)) return false;
     const isOwed = (invoice: Invoice) =>
       invoice.refundedTimestamp === -1 &&
       !isPaid(invoice) &&

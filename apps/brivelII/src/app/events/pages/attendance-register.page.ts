@@ -16,6 +16,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -78,6 +79,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
+  private readonly products = inject(ClubProductsService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
@@ -176,16 +178,22 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.currentUser()));
   /** Whether the people are members as their teams require it, for who manages these. */
-  private readonly checked = resource({
+  protected readonly checked = resource({
     params: stable(() => {
       const isAsked = this.isBookWhole() && this.register.all().every((event) => this.rights.manages(event));
       const ids = isAsked ? this.register.rows().map(({ eventUser }) => eventUser.userAccountId) : [];
       return [...new Set(ids)].sort().join() || undefined;
     }),
-    loader: ({ params }) => {
+    loader: async ({ params }) => {
       const people = params.split(',').flatMap((id) => this.book.getContactSync(Number(id)) ?? []);
       const contactLabelIds = untracked(this.register.all).flatMap((event) => event.contactLabelIds);
-      return this.memberships.checkTeamListMemberships(people, { contactLabelIds });
+      const checked = await this.memberships.checkTeamListMemberships(people, { contactLabelIds });
+      const isKnown = checked.every(({ checkedMembership }) => checkedMembership);
+      // Without a season nothing is asked of anybody. Else all would seem to have paid.
+      if (!isKnown && (await this.products.getLatestClubSeason()) !== null) {
+        throw new Error('Nobody knows who has paid to be a member');
+      }
+      return checked;
     },
   });
   /** By member: as their portrait shows them. */
