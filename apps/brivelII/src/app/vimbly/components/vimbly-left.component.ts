@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { ionic } from '@app/shared/ionic';
@@ -25,7 +25,11 @@ import { WalkOnToolComponent } from './walk-on-tool.component';
             [disabled]="!template.live || startGraphic.running()"
             (click)="startGraphic.run(template.type)"
           >
-            <ion-icon [src]="icon(template, club().sportCodeId)" />
+            @if (startGraphic.running() && template.type === started()) {
+              <ion-spinner [attr.aria-label]="'Loading...' | translate" />
+            } @else {
+              <ion-icon [src]="icon(template, club().sportCodeId)" />
+            }
             <span>{{ 'Vimbly.builder.title.' + template.type | translate }}</span>
             @if (!template.live) {
               <small>{{ 'Vimbly.home.soon' | translate }}</small>
@@ -48,7 +52,11 @@ export class VimblyLeftPanelComponent {
   protected readonly icon = templateIcon;
   protected readonly now = typeOfTheDay(new Date());
 
-  protected readonly startGraphic = new Task((type: VimblyPostType) => this.vimbly.startGraphic(type));
+  protected readonly started = signal<VimblyPostType | undefined>(undefined);
+  protected readonly startGraphic = new Task((type: VimblyPostType) => {
+    this.started.set(type);
+    return this.vimbly.startGraphic(type);
+  });
 
   protected take(clubMedia: ClubMedia): void {
     void this.vimbly.doChooseTemplate(undefined, clubMedia);

@@ -49,8 +49,8 @@ type RenderOrder = [
 
 /** Its own key: the builder keeps something else. */
 const BACKUPS = 'vimblyTemplates';
-/** Milliseconds. */
-const PATIENCE = 3000;
+/** A slow phone needs some seconds to read its calendar. Without the match the person would look for longer. */
+const PATIENCE = 12_000;
 
 /** What the screens for posts share. */
 @Injectable({ providedIn: 'root' })
