@@ -225,7 +225,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   /** How far the message is that was sent. */
   protected readonly step = signal<'' | 'uploading' | 'sending'>('');
   private readonly connection = toSignal(inject(ConnectionBannerService).status);
-  protected readonly isOffline = computed(() => !['', 'scheduled'].includes(this.connection() ?? ''));
+  protected readonly isOffline = computed(() => !['', 'scheduled', 'slow'].includes(this.connection() ?? ''));
   private isLeft = false;
   private readonly pane = inject(RightPaneService);
   private readonly wayOut = () => this.onCancel();

@@ -10,18 +10,21 @@ import {
   map,
   type Observable,
   of,
+  scan,
   startWith,
   switchMap,
   timer,
 } from 'rxjs';
 
-export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | 'missing' | '';
+export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | 'missing' | 'slow' | '';
 
 const minute = 60_000;
 /** An outage is announced so long before. */
 const ahead = 60 * minute;
 /** What mends itself at once isn't worth a banner. */
 const patience = 2000;
+/** Between two looks at the page. When three in a row find it waiting, it takes long. */
+const betweenLooks = 7500;
 
 /** What keeps the app from its server, or soon will. */
 @Injectable({ providedIn: 'root' })
@@ -56,18 +59,31 @@ export class ConnectionBannerService {
     startWith(false),
   );
 
+  private readonly slow: Observable<boolean> = timer(0, betweenLooks).pipe(
+    scan((looks) => (this.wss.queueLengthSubject.value && showsShapes() ? looks + 1 : 0), 0),
+    map((looks) => looks > 2),
+    distinctUntilChanged(),
+  );
+
   readonly status: Observable<BannerStatus> = combineLatest([
     this.connection,
     this.outage,
     this.missing,
+    this.slow,
   ]).pipe(
-    map(([connection, outage, missing]) => {
+    map(([connection, outage, missing, slow]) => {
       if (outage && connection !== 'noNet') return 'scheduled';
-      return connection || (missing ? 'missing' : '');
+      return connection || (missing ? 'missing' : slow ? 'slow' : '');
     }),
     distinctUntilChanged(),
   );
 }
+
+/** Whether the page shows the shape of what it asked for. `app-known` speaks for itself. */
+const showsShapes = () =>
+  [...document.querySelectorAll('ion-skeleton-text')].some(
+    (shape) => shape.getClientRects().length && !shape.closest('app-known'),
+  );
 
 function statusOf(state: ConnectionState, network: boolean): BannerStatus {
   if (!network) return 'noNet';
