@@ -1,6 +1,8 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -15,7 +17,7 @@ import { fixturesAddress, readFixtures } from '../data/league-pages';
 /** A league's table, and what was and will be played there. */
 @Component({
   selector: 'app-league-table',
-  imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NotLoadedComponent, SafePipe, TranslatePipe],
   templateUrl: './league-table.page.html',
   styleUrl: './league-table.page.css',
 })
@@ -39,7 +41,8 @@ export class LeagueTableComponent extends ModalScreen<void> {
     const address = fixturesAddress(this.sourceUrl());
     if (!address) return;
     const page = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
-    if (page) this.games.set(readFixtures(page, this.sourceUrl()));
+    if (!page) throw new ReadableError('shared.notLoaded');
+    this.games.set(readFixtures(page, this.sourceUrl()));
   });
 
   constructor() {

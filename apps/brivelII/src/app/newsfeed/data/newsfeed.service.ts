@@ -53,7 +53,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly toasts = inject(ToastService);
   private readonly saved = this.clubs.hold<NewsfeedPost>();
 
-  /** To a post, or to one of its items. Nothing when it could not be recorded. */
+  /** To a post, or to one of its items. Nothing when it could not be recorded, which the person was told. */
   async recordReaction(
     newsfeedPostId: number,
     reactionTypeId: number,
@@ -69,7 +69,7 @@ export class NewsfeedService extends NewsfeedSync {
       await this.mergeNew([], { reactions: [userReaction], older: true });
       return userReaction;
     } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
+      this.refused(error);
       return undefined;
     }
   }

@@ -10,6 +10,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { isMissed } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -285,7 +286,7 @@ export class NotificationService {
       this.notificationsFailed.next(false);
       return answer;
     } catch (error) {
-      this.notificationsFailed.next(error instanceof RequestError && error.reason === 'refused');
+      this.notificationsFailed.next(isMissed(error));
       throw error;
     }
   }

@@ -52,14 +52,15 @@ export class ImportFixturesService {
   }
 
   /** Of a whole competition of the hockey body. False without any, which the person is told. */
-  async loadHockeyTable(page: string): Promise<string[][] | false> {
-    const address = fixturesAddress(page);
-    const records = address
-      ? await this.loader
-          .withLoader(() => firstValueFrom(this.http.absoluteGetText(address)))
-          .then((text) => this.parseTableToJson(pageBody(text)))
-          .catch(() => [])
-      : [];
+  async loadHockeyTable(website: string): Promise<string[][] | false> {
+    const address = fixturesAddress(website);
+    const read = async (from: string) => pageBody(await firstValueFrom(this.http.absoluteGetText(from)));
+    const page = address && (await this.loader.withLoader(() => read(address)).catch(() => false as const));
+    if (page === false) {
+      void this.toasts.presentToast('shared.notLoaded');
+      return false;
+    }
+    const records = page ? this.parseTableToJson(page) : [];
     const heads = [...new Set(records.flatMap((record) => Object.keys(record)))].filter(
       (name) => !/_(href|imgUrl)$/.test(name),
     );
