@@ -139,6 +139,41 @@ test('a payment whose answer gets lost is never made twice', async ({ page, serv
   expect(server.received('makePayments')).toHaveLength(1);
 });
 
+test('who reloads the page at the till orders nothing twice, and sets up a direct debit on the way', async ({
+  page,
+  server,
+  context,
+}) => {
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const bottles = () =>
+    ledgerOf(server.world)('saltmarsh').live(
+      (one) => one.creatorId === userAccountId && one.invoiceProducts[0]?.title === 'Water bottle',
+    );
+  const alert = page.locator('ion-alert');
+  const byDebit = page.locator('ion-action-sheet').getByRole('button', { name: 'By direct debit' });
+  for (const isLeft of [true, false]) {
+    await page.goto('/app/payments');
+    await page.locator('app-product-cards').getByText('Water bottle').click();
+    await page.getByRole('button', { name: 'Buy now', exact: true }).click();
+    await alert.getByRole('button', { name: 'Buy', exact: true }).click();
+    await expect(byDebit).toBeVisible();
+    if (isLeft) await page.reload();
+  }
+  await byDebit.click();
+  await alert.getByRole('textbox').fill('Joint account');
+  await alert.getByRole('button', { name: 'Continue' }).click();
+  const opened = context.waitForEvent('page');
+  await alert.getByRole('button', { name: 'Ok' }).click();
+  const form = await opened;
+  await form.getByRole('button', { name: 'Agree' }).click();
+  await expect(form.getByText('Thank you')).toBeVisible();
+  await form.close();
+  await alert.getByRole('button', { name: 'Go on' }).click();
+  await alert.getByRole('button', { name: 'Pay £6.50' }).click();
+  await expect(page.getByText('£6.50 is on its way to your club')).toBeVisible();
+  expect(bottles()).toMatchObject([{ goCardlessStatus: 'PENDING' }]);
+});
+
 test('a plan in instalments asks for one at a time', async ({ page, server }) => {
   clear(server.world);
   ask(server.world, 'Adult membership in instalments', ['Noor Haddad']);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { instalmentNumber, isOnSale, planTotal, taxIn } from './invoices';
+import { instalmentNumber, isOnSale, planTotal, receivingAccounts, taxIn } from './invoices';
 import { inMinor, isPrice, sumOf } from './money';
 
 it.each([
@@ -25,6 +25,19 @@ it('knows the parts of a plan', () => {
   const number = (firstInstalmentInvoiceId: number) =>
     instalmentNumber({ stripeInvoiceId: 12, firstInstalmentInvoiceId });
   expect([number(0), number(10)]).toEqual([1, 3]);
+});
+
+it.each([
+  ['goes to the club', {}, [4, 5]],
+  ['was there before the club had accounts', { card: 0, debit: 0 }, [4, 5]],
+  ['goes to an account of its own', { card: 7, debit: 8 }, [7, 8]],
+  ['is paid by direct debit only', { card: 0, debit: 5 }, [0, 5]],
+  ['is paid by card only', { card: 4, debit: 0 }, [4, 0]],
+])('knows where the money goes of what %s', (_, { card, debit }: { card?: number; debit?: number }, goal) => {
+  const of = { stripeConnectedAccountId: card, goCardlessAccountId: debit };
+  const club = { stripeConnectedAccountId: 4, goCardlessAccountId: 5 };
+  expect(Object.values(receivingAccounts(of, club))).toEqual(goal);
+  expect(Object.values(receivingAccounts(of, { stripeConnectedAccountId: -1 }))).toEqual([0, 0]);
 });
 
 it.each([

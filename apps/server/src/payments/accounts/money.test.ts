@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { Answering } from '../../answering';
 import { World } from '../../world';
+import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { paths } from './handlers';
 
@@ -41,9 +42,13 @@ it('sends the club’s money to another account when one is given up', async () 
       replacementStripeConnectedAccountId: next,
     });
   expect(club.stripeConnectedAccountId).toBe(first);
+  const { products } = shopOf(world)('saltmarsh');
+  const [bottle] = [...products.values()];
+  products.set(bottle!.stripeProductId, { ...bottle!, stripeConnectedAccountId: first });
   expect(await give(first, 0)).toBe('Another account has to take its place');
   await give(first, second);
   expect(club.stripeConnectedAccountId).toBe(second);
+  expect(products.get(bottle!.stripeProductId)?.stripeConnectedAccountId).toBe(second);
   await give(second, 0);
   expect(club.stripeConnectedAccountId).toBe(0);
 });

@@ -8,6 +8,7 @@ import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { cardAccount, debitAccount, payer } from '../doors';
 import { ledgerOf } from '../invoices/ledger';
+import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
 
@@ -154,6 +155,11 @@ function replace(
   const ledger = ledgerOf(world)(club);
   for (const invoice of ledger.live((one) => one.paidTimestamp === -1 && one[field] === id)) {
     ledger.note(invoice.stripeInvoiceId, { [field]: next });
+  }
+  // What is sold from now on goes there, too.
+  const { products } = shopOf(world)(club);
+  for (const product of products.values()) {
+    if (product[field] === id) products.set(product.stripeProductId, { ...product, [field]: next });
   }
   if (clubRecord[field] === id) clubRecord[field] = next;
   clubRecord.lastEditedTimestamp = Date.now();

@@ -1,4 +1,4 @@
-import { isCalledOff, isCollected, isCredit } from '@common/invoices';
+import { isCalledOff, isCollected, isCredit, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Reply } from '@common/wire/wire';
@@ -94,10 +94,10 @@ function payable(session: Session, stripeInvoiceId: Named): KeptInvoice {
 function charge(invoices: KeptInvoice[], session: Session): { isPaid: boolean; invoices: KeptInvoice[] } {
   const { world, clubRecord, userId } = session;
   const accounts = new Set(
-    invoices.map((invoice) => invoice.stripeConnectedAccountId || clubRecord.stripeConnectedAccountId || 0),
+    invoices.map((invoice) => receivingAccounts(invoice, clubRecord).stripeConnectedAccountId),
   );
   const [account = 0] = accounts;
-  insist(account > 0, 'The club takes no cards');
+  insist(!accounts.has(0), 'The club takes no cards for this');
   insist(accounts.size === 1, 'These go to different accounts. Please pay them one by one.');
   const card = ownWallet(session).paying;
   insist(card, 'Please add a card first');
@@ -115,7 +115,7 @@ function charge(invoices: KeptInvoice[], session: Session): { isPaid: boolean; i
   const intent = isSame ? open : providerOf(world).charge(userId, card.stripeId, payment);
   const noted = invoices.map(({ stripeInvoiceId }) =>
     ledger.note(stripeInvoiceId, {
-      ...{ stripeTransactionId: intent.id, stripeConnectedAccountId: account },
+      ...{ stripeTransactionId: intent.id, ...receivingAccounts(ledger.find(stripeInvoiceId), clubRecord) },
       ...(intent.status !== 'succeeded' && {
         ...{ goCardlessStatus: intent.status, stripeChargeError: intent.error },
       }),
@@ -135,7 +135,8 @@ function collect(invoices: KeptInvoice[], mandateId: Named, session: Session): K
     .find((one) => isIt(mandateId, one.goCardlessMandateId));
   insist(mandate?.status === 'ACTIVE', 'This mandate is not active');
   const { goCardlessMandateId } = mandate;
-  insist((clubRecord.goCardlessAccountId ?? 0) > 0, 'The club takes no direct debits');
+  const takesDebits = (one: KeptInvoice) => receivingAccounts(one, clubRecord).goCardlessAccountId > 0;
+  insist(invoices.every(takesDebits), 'The club takes no direct debits for this');
   return invoices.map((one) => booksOf(session).collect(one.stripeInvoiceId, goCardlessMandateId, userId));
 }
 

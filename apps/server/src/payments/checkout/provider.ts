@@ -143,11 +143,12 @@ class CardProvider {
   }
 
   /** What the card's owner tells the bank. */
-  answerBank(challenge: string, isOwner: boolean): void {
+  answerBank(challenge: string, isOwner: boolean): Intent {
     const intent = this.asked(challenge);
     intent.challenge = undefined;
     if (isOwner) intent.status = 'succeeded';
     else intent.error = 'Your bank did not confirm the payment.';
+    return intent;
   }
 
   asked(challenge: string): Intent {
@@ -196,7 +197,8 @@ function modeOf(key: string): boolean {
   return key === live.publishableKey;
 }
 
-export function providerPaths(world: World): Paths {
+/** `onPaid` hears of what a bank has agreed to, whatever becomes of the device on which its owner did. */
+export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
   const asked = (fields: unknown) => fields as IntentRequest;
   return {
@@ -215,7 +217,8 @@ export function providerPaths(world: World): Paths {
       );
     },
     'POST /outside/cards/bank/': ({ rest, fields }) => {
-      provider.answerBank(rest, fields['answer'] === 'yes');
+      const payment = provider.answerBank(rest, fields['answer'] === 'yes');
+      if (payment.status === 'succeeded') onPaid(payment);
       return new File('text/html', outsidePage('Your bank', 'Thank you. You can go back to the app.'));
     },
   };

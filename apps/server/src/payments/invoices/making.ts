@@ -1,4 +1,4 @@
-import { taxIn } from '@common/invoices';
+import { receivingAccounts, taxIn } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
@@ -73,8 +73,7 @@ function plan(
     ...amounts(items, at),
     paymentDueTimestamp: dueDate(product, first, at),
     firstInstalmentInvoiceId: at ? (ids[0] ?? 0) : 0,
-    stripeConnectedAccountId: product.stripeConnectedAccountId ?? session.clubRecord.stripeConnectedAccountId,
-    goCardlessAccountId: product.goCardlessAccountId ?? session.clubRecord.goCardlessAccountId,
+    ...receivingAccounts(product, session.clubRecord),
   }));
 }
 

@@ -24,9 +24,9 @@ export class GiftAidService {
     });
     if (!donations.length || countryCode.toLowerCase() !== 'gb') return;
     try {
-      const { attributes = [] } = await this.api.getCharityId();
+      const { attributes = [], getWarranted } = await this.api.getCharityId();
       const charityId = attributes.at(-1)?.value;
-      if (!charityId) return;
+      if (!charityId || getWarranted?.warranted === false) return;
       const donorId = await this.modals.open(giftAidDeclaration, { user: this.account.getCurrentUser() });
       if (donorId) {
         for (const amount of donations) this.api.makeDonation(charityId, donorId, amount);

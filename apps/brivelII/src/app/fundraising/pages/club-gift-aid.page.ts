@@ -1,4 +1,4 @@
-import { Component, inject, signal } from '@angular/core';
+import { Component, computed, inject, signal } from '@angular/core';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { KnownComponent } from '@app/shared/components/known.component';
@@ -94,16 +94,22 @@ export class ClubSignUpComponent {
   /** Whether it is known what the club has told the agency. */
   protected readonly isKnown = signal(false);
   protected readonly charityId = signal('');
-  protected readonly warranted = signal(false);
+  /** The one with which the agency claims. */
+  private readonly warrantedId = signal('');
+  protected readonly warranted = computed(
+    () => !!this.warrantedId() && this.charityId().trim() === this.warrantedId(),
+  );
 
   ionViewWillEnter(): void {
-    void this.load.run();
+    // Who looked at another tab goes on typing.
+    if (!this.isKnown()) void this.load.run();
   }
 
   protected readonly load = new Task(async () => {
     const { attributes = [], getWarranted } = await this.api.getCharityId();
-    this.charityId.set(attributes.at(-1)?.value ?? '');
-    this.warranted.set(!!getWarranted?.warranted);
+    const charityId = attributes.at(-1)?.value ?? '';
+    this.charityId.set(charityId);
+    this.warrantedId.set(getWarranted?.warranted ? charityId.trim() : '');
     this.isKnown.set(true);
   });
 
@@ -114,8 +120,9 @@ export class ClubSignUpComponent {
   });
 
   protected readonly check = new Task(async () => {
-    const { getWarranted } = await this.api.getWarranted(this.charityId().trim());
-    this.warranted.set(!!getWarranted.warranted);
+    const charityId = this.charityId().trim();
+    const { getWarranted } = await this.api.getWarranted(charityId);
+    this.warrantedId.set(getWarranted.warranted ? charityId : '');
   });
 
   protected openLogin(): void {

@@ -86,6 +86,7 @@ export class RewardsAdminPage {
   protected readonly scheme = computed(() => rewardsOf(this.currentClub()));
 
   protected readonly step = signal<'intro' | 'settings' | 'prompt' | 'dashboard' | undefined>(undefined);
+  protected readonly stepBack = signal<(() => void) | undefined>(undefined);
   protected readonly side = signal<'payouts' | 'users' | 'retailers'>('payouts');
   protected readonly showUsersSegment = signal<UsersSegment>('active_users');
   protected readonly selectAndSend = signal(false);
@@ -119,6 +120,8 @@ export class RewardsAdminPage {
   });
   private following?: Subscription;
   private asked?: number;
+  /** The club of which the page holds something. */
+  private entered = '';
 
   protected readonly load = new Task(async () => {
     const club = this.currentClub();
@@ -138,6 +141,11 @@ export class RewardsAdminPage {
   }
 
   private async enter(club: ClubRecord): Promise<void> {
+    const asksForSettings = this.asksForSettings();
+    const isWriting = this.step() === 'settings' || this.step() === 'prompt';
+    // Who looked at another page goes on with what they were writing.
+    if (isWriting && !asksForSettings && club.club === this.entered) return;
+    this.entered = club.club;
     this.figures.set(undefined);
     this.ticks.set(new Set());
     if (!(await this.currency.ensure())) {
@@ -147,16 +155,17 @@ export class RewardsAdminPage {
     }
     const scheme = rewardsOf(club);
     this.fill(club);
+    this.stepBack.set(undefined);
     if (this.isLottery) return this.showPayouts();
     // There the club's figures stand above each step.
     if (!this.isMobile()) void this.load.run();
-    if (this.asksForSettings()) this.openSettings();
+    if (asksForSettings) this.openSettings();
     else if (!scheme?.live) this.step.set('intro');
     else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) this.showPayouts();
     else this.askMembers();
   }
 
-  /** Once each time: who comes back here from a member's page wants to go on where they were. */
+  /** Once each time the person was sent here for them. */
   private asksForSettings(): boolean {
     const { asked = 0 } = (history.state ?? {}) as { asked?: number };
     const isNew = asked !== this.asked;
@@ -178,6 +187,15 @@ export class RewardsAdminPage {
 
   protected openSettings(): void {
     this.step.set('settings');
+  }
+
+  /** Who opened them from the figures can go back there without saving, which would ask all members again. */
+  protected changeSettings(): void {
+    this.openSettings();
+    this.stepBack.set(() => {
+      this.fill(this.currentClub());
+      this.showPayouts();
+    });
   }
 
   protected amountChanged(minorUnits: number): void {
@@ -208,6 +226,7 @@ export class RewardsAdminPage {
   }
 
   private askMembers(): void {
+    this.stepBack.set(undefined);
     this.step.set('prompt');
     void this.loadEligibleMembers();
   }
@@ -216,7 +235,7 @@ export class RewardsAdminPage {
     await this.load.run();
   }
 
-  protected async saveNotificationText(): Promise<void> {
+  protected readonly saveNotificationText = new Task(async () => {
     const club = this.currentClub();
     if (!this.promptIds()) await this.load.run();
     const promptIds = this.promptIds();
@@ -225,7 +244,7 @@ export class RewardsAdminPage {
     void this.toasts.presentToast('rewardsAdmin.prompt.sent');
     void this.prompts.keepTime(club, 'lastNotifiedMembers');
     this.showPayouts();
-  }
+  });
 
   protected async skipPrompts(): Promise<void> {
     await this.prompts.keepTime(this.currentClub(), 'skippedPrompts');
@@ -233,6 +252,7 @@ export class RewardsAdminPage {
   }
 
   protected showPayouts(): void {
+    this.stepBack.set(undefined);
     this.step.set('dashboard');
     this.side.set('payouts');
     void this.load.run();

@@ -7,8 +7,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
+import { receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { GoCardlessAccount, GoCardlessMandate } from '@common/wire/payments/accounts';
 import type { UserTeams } from '@common/wire/payments/checkout';
@@ -16,6 +16,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import type { Reply } from '@common/wire/wire';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
+import { ProviderPagesService } from './provider-pages.service';
 import { StripeAccountService } from './stripe-account.service';
 
 /** Direct debits: the mandates of members, the clubs' accounts for them, and paying with them. */
@@ -24,10 +25,10 @@ export class GoCardlessService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
+  private readonly pages = inject(ProviderPagesService);
   private readonly payments = inject(MakePaymentsService);
   private readonly session = inject(UserAccountService);
   private readonly stripeAccountService = inject(StripeAccountService);
@@ -49,6 +50,12 @@ export class GoCardlessService {
 
   /** Leads the person to the provider's form. The mandate is completed there, so nothing is won here yet. */
   async addMandate(goCardlessAccountId = this.currentClub.goCardlessAccountId ?? 0): Promise<false> {
+    await this.beginMandate(goCardlessAccountId);
+    return false;
+  }
+
+  /** Whether the person has gone to the form. */
+  private async beginMandate(goCardlessAccountId: number): Promise<boolean> {
     const title = await this.askName();
     if (title === undefined) return false;
     const { title: clubName } = this.currentClub;
@@ -56,7 +63,8 @@ export class GoCardlessService {
     try {
       const request = { title, goCardlessAccountId, description, address: this.address() };
       const { mandateUrl } = await this.wss.request('mandateUrl', request);
-      await this.leadTo(mandateUrl);
+      await this.pages.openWithTap(mandateUrl, 'payments.goCardlessService.leaveAppToSetup');
+      return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       void this.alerts.tell('payments.goCardlessService.error', error.message);
@@ -104,8 +112,8 @@ export class GoCardlessService {
   }
 
   /**
-   * Pays from the person's bank account. False when nothing was paid: who has no mandate is led to the form for one,
-   * and pays once that is done. `needsReload` says that the payments have to be read anew in any case.
+   * Pays from the person's bank account, and has them set up a direct debit first where there is none. False when nothing
+   * was paid. `needsReload` says that the payments have to be read anew in any case.
    */
   async checkMandateAndPay(
     invoices: Invoice[],
@@ -115,14 +123,34 @@ export class GoCardlessService {
   ): Promise<PaymentOutcome | false> {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offline.checkNow()).offline) return false;
-    const known = await this.getMandateDetails(payer, true);
-    if (!known) return false;
-    const active = known.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
-    if (!active.length) return this.addMandate();
+    const active = await this.activeMandates(invoices, payer);
+    if (!active.length) return false;
     const goCardlessMandateId = await this.chooseMandate(active, invoices);
     if (!goCardlessMandateId) return false;
     const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
     return this.stripeAccountService.celebrated(outcome, needsReload);
+  }
+
+  /** Who has none is led to the form for one, and goes on paying when they are back. */
+  private async activeMandates(invoices: Invoice[], payer: number): Promise<GoCardlessMandate[]> {
+    const [goal = {}] = invoices;
+    const { goCardlessAccountId } = receivingAccounts(goal, this.currentClub);
+    for (let isLed = false; ; isLed = true) {
+      const known = await this.getMandateDetails(payer, true);
+      if (!known) return [];
+      const active = known.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
+      if (active.length) return active;
+      if (isLed) void this.toasts.presentToast('payments.goCardlessService.notYet');
+      else if (!(await this.beginMandate(goCardlessAccountId))) return [];
+      const isBack = await this.alerts.confirm(
+        'payments.goCardlessService.isSetUp',
+        'payments.goCardlessService.isSetUpText',
+        'payments.goCardlessService.goOn',
+        'payments.goCardlessService.later',
+        { backdropDismiss: false },
+      );
+      if (!isBack) return [];
+    }
   }
 
   private get currentClub(): ClubRecord {
@@ -147,13 +175,18 @@ export class GoCardlessService {
   }
 
   /** Nothing is taken before the person saw how much, and from where. Undefined when they turned back. */
-  private chooseMandate(mandates: GoCardlessMandate[], invoices: Invoice[]): Promise<number | undefined> {
+  private async chooseMandate(
+    mandates: GoCardlessMandate[],
+    invoices: Invoice[],
+  ): Promise<number | undefined> {
     const amount = this.money.format(sumOf(invoices.map((one) => one.amount)), this.currentClub.currency);
     const pay = this.language.text('payments.stripeService.pay', { amount });
     const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
       ...{ label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
     }));
-    return this.alerts.choose(pay, 'payments.goCardlessService.chooseMandate', list, pay);
+    const from = this.language.text('payments.goCardlessService.chooseMandate');
+    const message = [await this.stripeAccountService.takenWith(invoices), from].filter(Boolean).join('\n');
+    return this.alerts.choose(pay, message, list, pay);
   }
 
   private async told<T>(answer: Promise<T>): Promise<T | false> {
@@ -164,15 +197,5 @@ export class GoCardlessService {
       if (error.reason !== 'signedOut') void this.toasts.presentToastWithOptions(error.message);
       return false;
     }
-  }
-
-  /** Browsers only open a window right after a tap. */
-  private async leadTo(mandateUrl: string): Promise<void> {
-    const alert = await this.alerts.create({
-      message: 'payments.goCardlessService.leaveAppToSetup',
-      backdropDismiss: false,
-      buttons: [{ text: 'Ok', handler: () => this.generalUtils.openTab(mandateUrl) }],
-    });
-    await alert.present();
   }
 }

@@ -27,6 +27,7 @@ import { CardProviderService } from '../../checkout/data/card-provider.service';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { StripeService } from '../../checkout/data/stripe.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { deferredPayments } from '../accounts.screens';
 import { CurrencyUtilsService } from './currency-utils.service';
 import { availabilityIn, type PaymentAvailability } from './payment-availability';
@@ -49,6 +50,7 @@ export class StripeAccountService {
   private readonly cards = inject(StripeMkIIService);
   private readonly currencyUtils = inject(CurrencyUtilsService);
   private readonly hosts = inject(EndpointHostsService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -237,8 +239,8 @@ export class StripeAccountService {
     return this.STRIPE_MK_II;
   }
 
-  paymentDone(): Promise<void> {
-    return this.cards.paymentDone();
+  paymentDone(text?: string): Promise<void> {
+    return this.cards.paymentDone(text);
   }
 
   /** Shows what was put off, and when it is taken. */
@@ -281,12 +283,28 @@ export class StripeAccountService {
     const paying = { amount, what: [...new Set(invoices.map(invoiceName))].join(', ') };
     if (!card) return !!(await this.addNewStripeAccount(paying));
     const pay = this.language.text('payments.stripeService.pay', { amount });
-    const message = this.language.text('payments.stripeService.payFrom', {
+    const from = this.language.text('payments.stripeService.payFrom', {
       card: `${card.cardType} •••• ${card.lastFourDigits}`,
     });
+    const message = [from, await this.takenWith(invoices)].filter(Boolean).join('\n');
     const ways = { pay, another: 'payments.stripeService.anotherCard' };
     const way = await this.alerts.ask(pay, message, ways);
     return way === 'pay' || (way === 'another' && !!(await this.addNewStripeAccount(paying)));
+  }
+
+  /** Who reaches the club's limit for what can be put off pays all of it at once, and hears of that before. */
+  async takenWith(invoices: readonly Invoice[]): Promise<string> {
+    const { deferredPaymentLimit = 0, currency } = this.session.clubService.getCurrentClub();
+    const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
+    if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return '';
+    const balances = (await this.invoices.getDeferredBalances([this.user.userAccountId])) || [];
+    const before = sumOf(balances.map(({ balance }) => balance));
+    const after = sumOf([before, ...invoices.map(({ amount }) => amount)]);
+    if (!before || after < deferredPaymentLimit) return '';
+    return this.language.text('payments.stripeService.takenWith', {
+      amount: this.money.format(before, currency),
+      limit: this.money.format(deferredPaymentLimit, currency),
+    });
   }
 
   /** Says how a payment went, and what was put off. */
@@ -295,20 +313,20 @@ export class StripeAccountService {
     const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
     if (deferredInvoices.length)
       await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
-    else if (paymentsMade.length && !isCelebrated) {
-      await this.paymentDone();
-      this.tellPaid(paymentsMade);
-    }
+    else if (paymentsMade.length && !isCelebrated) await this.tellPaid(paymentsMade);
     await this.giftAid.offer(paymentsMade);
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
   }
 
   /** Banks take some days for a direct debit. */
-  private tellPaid(invoices: Invoice[]): void {
+  private async tellPaid(invoices: Invoice[]): Promise<void> {
     const { currency } = this.session.clubService.getCurrentClub();
     const amount = this.money.format(sumOf(invoices.map((invoice) => invoice.amount)), currency);
-    const key = invoices.some(({ paidTimestamp }) => paidTimestamp <= 0) ? 'onItsWay' : 'paid';
-    void this.toasts.presentToast(this.language.text(`payments.stripeService.${key}`, { amount }));
+    if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
+      return this.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
+    }
+    await this.paymentDone();
+    void this.toasts.presentToast(this.language.text('payments.stripeService.paid', { amount }));
   }
 
   /** Whether an administrator who tries the app out only wants to act as if it was paid. */

@@ -1,10 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
 import type { PartnerAccountCode, XeroConnectedAccount } from '@common/wire/payments/accounts';
 import type { Reply } from '@common/wire/wire';
+import { ProviderPagesService } from './provider-pages.service';
 
 /** The accounting system writes its own entries under these codes. */
 const ownCodes = ['970', '980'];
@@ -15,6 +18,8 @@ export class XeroApiService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly pages = inject(ProviderPagesService);
+  private readonly toasts = inject(ToastService);
 
   /** Has what goes through an account, or its fees, written under a code. Nothing when that was refused. */
   async upsertPartnerAccountCode(
@@ -76,12 +81,11 @@ export class XeroApiService {
     return answer && answer.tokenStatus;
   }
 
-  /** The page where the person links the club's books. */
+  /** The page where the person links the club's books, unless somebody else did meanwhile. */
   async connect(): Promise<void> {
-    const answer = await this.quietly(
-      this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false }),
-    );
-    if (answer && answer.xeroAuthUrl) this.generalUtils.openTab(answer.xeroAuthUrl);
+    const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false });
+    const answer = await told(this.toasts, request);
+    if (answer && answer.xeroAuthUrl) await this.pages.open(answer.xeroAuthUrl);
   }
 
   openXeroChartOfAccountsTab(): void {

@@ -7,6 +7,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { sumOf } from '@common/money';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -29,12 +30,16 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
   readonly clubDueDate = input.required<number>();
   readonly currency = input.required<string>();
 
-  protected readonly totalPaid = computed(() => sum(this.paymentsMade().map(({ amount }) => amount)));
+  protected readonly totalPaid = computed(() => sumOf(this.paymentsMade().map(({ amount }) => amount)));
+  /** Banks take some days for a direct debit. */
+  protected readonly isOnItsWay = computed(() =>
+    this.paymentsMade().some(({ paidTimestamp }) => paidTimestamp <= 0),
+  );
   /** The balances hold what was put off earlier, too. */
   protected readonly totalOutstanding = computed(() =>
     this.deferredBalances().length
-      ? sum(this.deferredBalances().map(({ balance }) => balance))
-      : sum(this.deferredInvoices().map(({ amount }) => amount)),
+      ? sumOf(this.deferredBalances().map(({ balance }) => balance))
+      : sumOf(this.deferredInvoices().map(({ amount }) => amount)),
   );
   /** Without a balance there is still the club's limit to be told. */
   protected readonly balances = computed<Partial<DeferredBalance>[]>(() =>
@@ -53,5 +58,3 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
     });
   }
 }
-
-const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);

@@ -2,7 +2,6 @@ import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { currencySymbol } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -12,6 +11,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
 import { GoCardlessService } from '../data/go-cardless.service';
+import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 
 /** Connects the club's account for direct debits, on the provider's own page. */
@@ -57,8 +57,8 @@ import { StripeAccountService } from '../data/stripe-account.service';
 export class GocardlessSetupPage {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly debits = inject(GoCardlessService);
-  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly nav = inject(NavController);
+  private readonly pages = inject(ProviderPagesService);
   private readonly stripe = inject(StripeAccountService);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -77,7 +77,7 @@ export class GocardlessSetupPage {
     if (!(await this.currencies.ensure())) return;
     const address = await this.debits.getOAuthUrl();
     if (!address) return;
-    this.generalUtils.openTab(address);
+    await this.pages.open(address);
     // The new account shows there once the person comes back.
     await this.nav.navigateBack('/app/manage/accounts/manage');
   });

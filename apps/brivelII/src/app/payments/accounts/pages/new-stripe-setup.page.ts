@@ -16,7 +16,6 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { countryIn } from '@app/shared/data/country-names';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -26,6 +25,7 @@ import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
+import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 
 /** Connects an account to which the club's card payments go. The provider asks for the rest on a page of its own. */
@@ -126,9 +126,9 @@ import { StripeAccountService } from '../data/stripe-account.service';
 })
 export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated: boolean }> {
   private readonly currencies = inject(ClubCurrencyService);
-  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);
   private readonly nav = inject(NavController);
+  private readonly pages = inject(ProviderPagesService);
   private readonly stripe = inject(StripeAccountService);
   private readonly toasts = inject(ToastService);
 
@@ -167,7 +167,7 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
     );
     if (!answer) return;
     this.goneToStripe.set(true);
-    if (answer.url) this.generalUtils.openTab(answer.url);
+    if (answer.url) await this.pages.open(answer.url);
   });
 
   constructor() {

@@ -1,4 +1,5 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
+import { whenComingBack } from '@app/platform/data/coming-back';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -66,14 +67,22 @@ export class XeroLinkPage {
     this.loading.reload();
   });
 
-  /** The person comes back from the other system's page. */
+  constructor() {
+    // The books are linked on a page outside the app.
+    whenComingBack(() => {
+      if (this.loading.hasValue() && !this.isLive()) this.loading.reload();
+    });
+  }
+
   ionViewDidEnter(): void {
     if (this.loading.value()) this.loading.reload();
     if (!this.link()) this.adverts.recordView('xero');
   }
 
   protected async connect(): Promise<void> {
-    if (await this.modals.open(xeroStepOne, {}, panel)) await this.xeroApiService.connect();
+    if (!(await this.modals.open(xeroStepOne, {}, panel))) return;
+    await this.xeroApiService.connect();
+    this.loading.reload();
   }
 
   protected assignAccountCodes(code: unknown, { stripeProductId }: Product): void {

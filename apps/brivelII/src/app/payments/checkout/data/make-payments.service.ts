@@ -103,6 +103,10 @@ export class MakePaymentsService {
     const { paymentsMade, responseMessage, deferredInvoices = [], deferredBalances = [] } = answer;
     const deferred = { deferredInvoices, deferredBalances };
     if (!responseMessage?.includes(REQUIRES_ACTION)) {
+      // An answer isn't a payment yet.
+      if (!paymentsMade.length && !deferredInvoices.length) {
+        return this.refused(new RequestError(responseMessage || 'checkout.tryAgain'));
+      }
       return { paymentsMade, ...deferred, needsReload: false };
     }
     const waiting = paymentsMade.at(-1);

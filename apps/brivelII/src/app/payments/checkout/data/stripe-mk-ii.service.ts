@@ -210,8 +210,7 @@ export class StripeMkIIService {
   }
 
   /** Shows a tick, and answers once it is gone. */
-  async paymentDone(): Promise<void> {
-    const text = this.language.text('checkout.paymentCompleted');
+  async paymentDone(text = this.language.text('checkout.paymentCompleted')): Promise<void> {
     const shown = new Promise<void>((gone) => setTimeout(gone, successLasts));
     await this.loader.withLoader(() => shown, undefined, {
       ...{ offline: true, spinner: null, translucent: true, cssClass: 'paymentPopSuccess' },

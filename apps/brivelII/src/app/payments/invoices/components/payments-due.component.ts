@@ -16,6 +16,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
+import { receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -98,10 +99,10 @@ export class PaymentsDueComponent {
       ({ userTeams, invoiceProducts: [line] }) => !userTeams?.length && line?.boughtContactLabelIds?.length,
     );
     if (open.length < 2 || needsTeams) return { card: false, debit: false };
-    const { stripeConnectedAccountId: card, goCardlessAccountId: debit } = this.currentClub();
+    const accounts = open.map((invoice) => receivingAccounts(invoice, this.currentClub()));
     return {
-      card: sameAccount(open.map((invoice) => invoice.stripeConnectedAccountId || card)),
-      debit: sameAccount(open.map((invoice) => invoice.goCardlessAccountId || debit)),
+      card: sameAccount(accounts.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId)),
+      debit: sameAccount(accounts.map(({ goCardlessAccountId }) => goCardlessAccountId)),
     };
   });
   protected readonly sameSeller = computed(() => this.ways().card || this.ways().debit);
@@ -166,4 +167,4 @@ export class PaymentsDueComponent {
 /** Several writes in a row are one change. */
 const SETTLED = 300;
 
-const sameAccount = (accounts: (number | undefined)[]) => new Set(accounts).size === 1 && !!accounts[0];
+const sameAccount = (accounts: number[]) => new Set(accounts).size === 1 && !!accounts[0];

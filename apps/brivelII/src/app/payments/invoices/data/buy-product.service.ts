@@ -11,6 +11,7 @@ import { JoinedTeamsService } from './joined-teams.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
 import { SettlementService } from './settlement.service';
+import { UnpaidWishesService } from './unpaid-wishes.service';
 
 /** A membership that somebody was asked to pay for already, by the first of its instalments. */
 export interface HeldMembership {
@@ -30,6 +31,7 @@ export class BuyProductService {
   private readonly payments = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
   private readonly teams = inject(JoinedTeamsService);
+  private readonly wishes = inject(UnpaidWishesService);
 
   /** The memberships that somebody has of a season, or is to pay for; false when that can't be told. */
   async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[] | false> {
@@ -111,12 +113,16 @@ export class BuyProductService {
       }
     }
     const { firstName, lastName } = this.account.getCurrentUser();
-    return this.invoices.createInvoices({
+    const wish = {
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
       description: this.language.text('payments.memberships.purchasedBy', {
         name: fullName({ firstName, lastName }),
       }),
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
-    });
+    };
+    const isGoods = option.stripeProductTypeId !== ProductType.Membership;
+    return isGoods && this.payments.takesPayments(option)
+      ? this.wishes.order(wish)
+      : this.invoices.createInvoices(wish);
   }
 }

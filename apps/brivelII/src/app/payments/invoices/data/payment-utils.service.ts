@@ -7,7 +7,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isPaid } from '@common/invoices';
+import { isPaid, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -39,8 +39,6 @@ import {
 import { SettlementService } from './settlement.service';
 
 export type PaymentWay = 'card' | 'debit';
-/** Where the money for something goes, unless it is the club's own account. */
-export type Accounts = Pick<Product, 'stripeConnectedAccountId' | 'goCardlessAccountId'>;
 /** Paid, not paid, or paid so that the page has to load again. */
 export type PaymentResult = boolean | 'reload';
 
@@ -83,12 +81,12 @@ export class PaymentUtilsService {
   }
 
   /** Whether money for it can be paid here. */
-  takesPayments(of: Accounts): boolean {
+  takesPayments(of: ReceivingAccounts): boolean {
     return this.waysOf(of).length > 0;
   }
 
   /** Who orders where nothing can be paid owes it to the club, and has to know that before. */
-  async mayOrder(of: Accounts & Pick<Price, 'cost'>): Promise<boolean> {
+  async mayOrder(of: ReceivingAccounts & Pick<Price, 'cost'>): Promise<boolean> {
     return (
       !of.cost ||
       this.takesPayments(of) ||
@@ -154,7 +152,8 @@ export class PaymentUtilsService {
     buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
   ): Promise<Product[]> {
     const products = await this.cps.getProducts(clubSeasonId);
-    return offeredBeside(products || [], invoiceProduct, this.labelIdsOf(buyer));
+    const club = this.clubs.getCurrentClub();
+    return offeredBeside(products || [], invoiceProduct, this.labelIdsOf(buyer), club);
   }
 
   /** What people can give to on the page of their payments. */
@@ -253,11 +252,12 @@ export class PaymentUtilsService {
     return this.askWay(ways.includes('card'), ways.includes('debit'));
   }
 
-  private waysOf(of: Accounts): PaymentWay[] {
-    const club = this.clubs.getCurrentClub();
-    const takesCards = (of.stripeConnectedAccountId || club.stripeConnectedAccountId || 0) > 0;
-    const takesDebits = (of.goCardlessAccountId || club.goCardlessAccountId || 0) > 0;
-    return [takesCards ? 'card' : [], takesDebits ? 'debit' : []].flat() as PaymentWay[];
+  private waysOf(of: ReceivingAccounts): PaymentWay[] {
+    const accounts = receivingAccounts(of, this.clubs.getCurrentClub());
+    return [
+      ...(accounts.stripeConnectedAccountId ? (['card'] as const) : []),
+      ...(accounts.goCardlessAccountId ? (['debit'] as const) : []),
+    ];
   }
 
   /** The person is asked only where both are possible. */

@@ -2,17 +2,37 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
-import { isCollected } from '@common/invoices';
-import type { Invoice } from '@common/wire/payments/invoices';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isCollected, isOwnWish } from '@common/invoices';
+import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 
 /** What a member wanted to buy or give, and didn't pay in the end. */
 @Injectable({ providedIn: 'root' })
 export class UnpaidWishesService {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
+
+  /**
+   * Orders what is paid right after. Who left the till by a reload, or the way back, has ordered the same already, and pays
+   * for that: nobody owes it twice.
+   */
+  async order(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
+    const due = await this.invoices.getPaymentsDue(undefined, true);
+    if (!due) return false;
+    const { userAccountId } = this.account.getCurrentUser();
+    const known = due.find(
+      (invoice) =>
+        isOwnWish(invoice, userAccountId) &&
+        !invoice.inProgress &&
+        !isCollected(invoice) &&
+        isSame(invoice, request),
+    );
+    return known ? [known] : this.invoices.createInvoices(request);
+  }
 
   /** Who turned back at the till would owe it, and be reminded of it. True once it is gone. */
   async offerBack({ stripeInvoiceId }: Pick<Invoice, 'stripeInvoiceId'>): Promise<boolean> {
@@ -31,4 +51,22 @@ export class UnpaidWishesService {
     );
     return isTakenBack && (await this.invoices.deleteStripeInvoice(stripeInvoiceId)) !== false;
   }
+}
+
+function isSame(invoice: Invoice, { targetUserAccountId, invoiceItems }: CreateInvoicesRequest): boolean {
+  const items = invoice.stripeInvoiceItems;
+  return (
+    invoice.userAccountId === targetUserAccountId &&
+    items.length === invoiceItems.length &&
+    invoiceItems.every(({ stripeInvoiceProductId, userAccountId, notes, amount }, index) => {
+      const item = items[index];
+      const price = item?.stripeInvoiceProduct;
+      return (
+        item?.userAccountId === userAccountId &&
+        item.notes === notes &&
+        price?.stripeInvoiceProductId === stripeInvoiceProductId &&
+        (amount ?? price.cost) === price.cost
+      );
+    })
+  );
 }

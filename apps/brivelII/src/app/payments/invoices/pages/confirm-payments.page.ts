@@ -10,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { receivingAccounts } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -23,8 +24,8 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
-import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
+import { UnpaidWishesService } from '../data/unpaid-wishes.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
 /** What is bought beside the invoice. Its price is that of one piece. */
@@ -64,11 +65,11 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(StripeAccountService);
-  private readonly invoices = inject(ClubInvoicesService);
   private readonly debits = inject(GoCardlessService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
+  private readonly wishes = inject(UnpaidWishesService);
 
   readonly invoiceToPay = input.required<Invoice>();
   readonly checkoutProducts = input<Product[]>([]);
@@ -124,14 +125,18 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     const way = await this.chooseWay();
     if (!way) return;
     this.isPaying.set(true);
-    const extras: Invoice[] = [];
-    for (const { product, line } of this.counted()) {
-      const made = await this.order(product, line);
-      // What couldn't be ordered is no reason to pay for the rest unasked.
-      if (!made) return this.end(extras.length ? 'reload' : false);
-      extras.push(...made);
+    try {
+      const extras: Invoice[] = [];
+      for (const { product, line } of this.counted()) {
+        const made = await this.order(product, line);
+        // What couldn't be ordered is no reason to pay for the rest unasked.
+        if (!made) return await this.end(extras.length ? 'reload' : false);
+        extras.push(...made);
+      }
+      await this.payInvoices([this.invoiceToPay(), ...extras], way, extras.length > 0);
+    } finally {
+      this.isPaying.set(false);
     }
-    await this.payInvoices([this.invoiceToPay(), ...extras], way, extras.length > 0);
   });
 
   constructor() {
@@ -175,19 +180,16 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private order({ title }: Product, { name, message, productId, quantity, amount }: BasketLine) {
     const { userAccountId } = this.invoiceToPay();
     const item = { stripeInvoiceProductId: productId, userAccountId, notes: message, amount };
-    return this.invoices.createInvoices({
+    return this.wishes.order({
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
       description: name || title,
       invoiceItems: Array.from({ length: quantity }, () => item),
     });
   }
 
-  /** Both the club and what is paid need an account of the kind. */
   private async chooseWay(): Promise<'STRIPE' | 'GOCARDLESS' | undefined> {
-    const [club, invoice] = [this.currentClub(), this.invoiceToPay()];
-    const has = (account: 'stripeConnectedAccountId' | 'goCardlessAccountId') =>
-      (club[account] ?? 0) > 0 && (invoice[account] ?? club[account] ?? 0) > 0;
-    const [byCard, byDebit] = [has('stripeConnectedAccountId'), has('goCardlessAccountId')];
+    const accounts = receivingAccounts(this.invoiceToPay(), this.currentClub());
+    const [byCard, byDebit] = [!!accounts.stripeConnectedAccountId, !!accounts.goCardlessAccountId];
     if (byCard !== byDebit) return byCard ? 'STRIPE' : 'GOCARDLESS';
     if (byCard) {
       return this.alerts.ask('payments.choosePaymentMethod', 'payments.stripeOrGoCardless', {

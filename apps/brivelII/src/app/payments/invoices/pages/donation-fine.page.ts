@@ -15,6 +15,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../data/club-invoices.service';
+import { UnpaidWishesService } from '../data/unpaid-wishes.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
 
 /** Who is fined has to know why. */
@@ -32,6 +33,7 @@ type Step = 'member' | 'product' | 'form';
 export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly toasts = inject(ToastService);
+  private readonly wishes = inject(UnpaidWishesService);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   readonly forDonations = input<boolean>();
@@ -76,7 +78,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
     const [name, amount, message] = [this.name().trim(), this.amount(), this.message().trim()];
     if (this.createTempInvoice()) return this.close({ name, amount, message });
     const payer = (this.forDonations() ? this.user() : this.member())?.userAccountId ?? 0;
-    const stripeInvoices = await this.invoices.createInvoices({
+    const wish = {
       targetUserAccountId: payer,
       eventFixtureId: this.event()?.eventFixtureId ?? -1,
       description: name,
@@ -90,7 +92,9 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
           amount,
         },
       ],
-    });
+    };
+    const ordered = this.forDonations() ? this.wishes.order(wish) : this.invoices.createInvoices(wish);
+    const stripeInvoices = await ordered;
     if (!stripeInvoices) return;
     if (!this.forDonations()) void this.toasts.presentToast('freeAmount.fined');
     await this.close({ stripeInvoices });

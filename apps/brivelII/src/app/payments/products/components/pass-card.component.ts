@@ -103,19 +103,16 @@ export class PassCardComponent {
     if (!(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
     const description = `Purchased by ${firstName} ${lastName}`;
-    const [invoice] =
-      (await this.invoices.createInvoices({
-        ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
-        invoiceItems: [
-          {
-            stripeInvoiceProductId: option.currentStripeInvoiceProductId,
-            userAccountId: member.userAccountId,
-            notes: description,
-          },
-        ],
-      })) || [];
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = option;
+    const wish = {
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId: member.userAccountId, notes: description }],
+    };
+    const takesPayments = this.pus.takesPayments(this.pass());
+    const ordered = takesPayments ? this.wishes.order(wish) : this.invoices.createInvoices(wish);
+    const [invoice] = (await ordered) || [];
     if (!invoice) return;
-    const isPaid = this.pus.takesPayments(invoice) && (await this.pay(invoice));
+    const isPaid = takesPayments && (await this.pay(invoice));
     this.buyers.reload();
     if (isPaid) this.passComplete.emit();
   });

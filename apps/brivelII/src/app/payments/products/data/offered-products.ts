@@ -1,3 +1,4 @@
+import { receivingAccounts, type ReceivingAccounts } from '@common/invoices';
 import { isLive, labelsById } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, ContactLabel } from '@common/wire/contacts';
@@ -71,17 +72,25 @@ export function offeredTo(
 /** What goes into the same basket: its money goes where that of the invoice goes. */
 export function offeredBeside(
   products: readonly Product[],
-  { stripeConnectedAccountId, goCardlessAccountId }: InvoiceProduct,
+  invoiceProduct: InvoiceProduct,
   labelIds: ReadonlySet<number>,
+  club: ReceivingAccounts,
 ): Product[] {
+  const goal = receivingAccounts(invoiceProduct, club);
+  const isSame = (product: Product) => {
+    const own = receivingAccounts(product, club);
+    return (
+      own.stripeConnectedAccountId === goal.stripeConnectedAccountId &&
+      own.goCardlessAccountId === goal.goCardlessAccountId
+    );
+  };
   return products.filter(
     (product) =>
       isForSale(product) &&
       goods.includes(product.stripeProductTypeId) &&
       !!product.displayOptions?.checkout &&
       isFor(product, labelIds) &&
-      product.stripeConnectedAccountId === stripeConnectedAccountId &&
-      product.goCardlessAccountId === goCardlessAccountId,
+      isSame(product),
   );
 }
 

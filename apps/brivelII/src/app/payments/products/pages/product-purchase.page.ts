@@ -22,6 +22,7 @@ import { fullName, isDeletedMember } from '@common/members';
 import { fromMinor, inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
+import type { CreateInvoicesRequest } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -139,7 +140,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!isSure) return;
     if (this.forCheckout()) return this.close({ productId, quantity, amount });
     const { firstName, lastName, userAccountId } = this.currentUser();
-    const invoices = await this.invoice(userAccountId, `Purchased by ${firstName} ${lastName}`);
+    const wish = this.wish(userAccountId, `Purchased by ${firstName} ${lastName}`);
+    const invoices = await (takesPayments ? this.wishes.order(wish) : this.invoices.createInvoices(wish));
     const [first] = invoices || [];
     if (!first) return;
     if (!takesPayments) return this.close({ navTo: 'payments' });
@@ -165,7 +167,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const received = await this.askReceived(firstName);
     if (received === undefined) return;
     const seller = this.currentUser();
-    const invoices = await this.invoice(userAccountId, `Sold by ${fullName(seller)}`);
+    const wish = this.wish(userAccountId, `Sold by ${fullName(seller)}`);
+    const invoices = await this.invoices.createInvoices(wish);
     if (!invoices) return;
     for (const { stripeInvoiceId } of received ? invoices : []) {
       await this.invoices.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
@@ -174,13 +177,13 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     await this.offerOrders();
   }
 
-  private invoice(userAccountId: number, description: string) {
+  private wish(userAccountId: number, description: string): CreateInvoicesRequest {
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = this.productInBasket();
     const item = { stripeInvoiceProductId, userAccountId, notes: description };
-    return this.invoices.createInvoices({
+    return {
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
       invoiceItems: Array.from({ length: this.quantity() }, () => item),
-    });
+    };
   }
 
   /** Nothing when the person turned back. */
