@@ -67,14 +67,22 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     if (!list?.headline.length && list?.secondary.length) this.sponsorPickerSection.set('Secondary');
   }
 
+  /** Who has chosen none yet gets the first ones. */
+  protected toggleSponsors(showSponsors: boolean): void {
+    const { headline = [], secondary = [] } = this.list() ?? {};
+    const first = headline.length ? headline : secondary;
+    const isEmpty = showSponsors && !this.chosen().length;
+    this.update({ showSponsors, ...(isEmpty && { sponsorsList: first.slice(0, MOST).map(asChosen) }) });
+  }
+
   protected setSponorPlacement(sponsorPlacement: 'Static' | 'Roller'): void {
     this.update({ sponsorPlacement });
   }
 
-  protected toggleSelected({ uuid, sponsorName, sponsorImage }: Sponsor): void {
-    const others = this.chosen().filter((other) => other.uuid !== uuid);
+  protected toggleSelected(sponsor: Sponsor): void {
+    const others = this.chosen().filter((other) => other.uuid !== sponsor.uuid);
     const isAdded = others.length === this.chosen().length;
-    this.update({ sponsorsList: isAdded ? [...others, { uuid, sponsorName, sponsorImage }] : others });
+    this.update({ sponsorsList: isAdded ? [...others, asChosen(sponsor)] : others });
   }
 
   /** A new one is chosen at once. */
@@ -89,3 +97,5 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     if (!this.data().showSponsors) this.update({ showSponsors: true });
   }
 }
+
+const asChosen = ({ uuid, sponsorName, sponsorImage }: Sponsor) => ({ uuid, sponsorName, sponsorImage });
