@@ -1,4 +1,5 @@
 import { eventsOf } from '../../apps/server/src/events/state';
+import { asking } from '../../apps/server/src/testing/asking';
 import { sitesOf } from '../../apps/server/src/website/demo';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -81,6 +82,28 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   expect(textOf(server.world)).not.toContain('lockUserId');
   const titles = [...siteOf(server.world).pages.values()].map(({ title }) => title);
   expect(titles).toContain('Our long story');
+});
+
+test('a page is free once its writer has left the club, and what others change of it meanwhile stays', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const { world } = server;
+  const ask = asking(world);
+  const { files, pages } = siteOf(world);
+  const lockUserId = world.personNamed('Ravi Solanki').userAccountId;
+  files.set('about_template_1.json', JSON.stringify({ ...JSON.parse(textOf(world)), lockUserId }));
+  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: lockUserId });
+
+  const editor = await openAbout(page);
+  await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy', late);
+  const about = () => [...pages.values()].find(({ template, url }) => template && url.startsWith('about'))!;
+  await ask('Maëlle Kowalczyk', 'saveSitesPage', { sitesPage: { ...about(), url: 'about-us' } });
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(editor).toHaveCount(0, late);
+  expect(textOf(world)).toContain('It began with a buoy');
+  expect(about().url).toBe('about-us');
 });
 
 test('what could not be saved is there again when the page is opened the next time', async ({

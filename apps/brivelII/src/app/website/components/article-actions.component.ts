@@ -1,4 +1,4 @@
-import { Component, computed, inject, Injector, input, output, signal } from '@angular/core';
+import { Component, computed, inject, Injector, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { internalLink } from '@app/chats/data/link-targets';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
@@ -78,7 +78,7 @@ export class ArticleActionsComponent {
   readonly changed = output<SitePage>();
 
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  protected readonly republished = signal(false);
+  protected readonly republished = linkedSignal({ source: this.page, computation: () => false });
   protected readonly isPublic = computed(() => isPublicPage(this.page()));
   protected readonly showFeature = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
   private readonly authorId = computed(() => this.page().authorId || this.page().data.authorId || 0);
@@ -109,8 +109,7 @@ export class ArticleActionsComponent {
   /** With everything that lists it. */
   protected readonly republish = new Task(async () => {
     const { PublishService } = await import('../data/publish.service');
-    await this.injector.get(PublishService).publishRelative(this.page());
-    this.republished.set(true);
+    this.republished.set(await this.injector.get(PublishService).publishRelative(this.page()));
   });
 
   protected async messageAuthor(): Promise<void> {

@@ -1,4 +1,5 @@
 import { CdkDragHandle } from '@angular/cdk/drag-drop';
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, effect, ElementRef, inject, input, output, viewChild } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -26,6 +27,7 @@ import { WrittenDirective } from './written.directive';
     BlockPicturesComponent,
     BlockTableComponent,
     CdkDragHandle,
+    NgTemplateOutlet,
     RichWrittenDirective,
     SiteBlocksComponent,
     TableToolsComponent,

@@ -9,6 +9,7 @@ import { siteMediaFile } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { isDeletedMember } from '@common/members';
 import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { linkPages } from '../data/page-links';
@@ -62,7 +63,7 @@ export class SiteBlocksComponent {
     this.known();
     return block.flatMap((entry) => {
       const contact = this.book.getContactSync(entry.userAccountId);
-      return contact ? [{ ...entry, contact }] : [];
+      return contact && !isDeletedMember(contact) ? [{ ...entry, contact }] : [];
     });
   }
 

@@ -49,10 +49,10 @@ export function targetName(
   /** Names a part of a team's pages. */
   nameOf = (part: string) => part,
 ): string {
-  if (page.includes('teams/team/')) {
-    const label = labels.find(({ contactLabelId }) => contactLabelId === pageData?.contactLabelId);
-    const [, part] = /teams\/team\/\d+\/(\w+)/.exec(page) ?? [];
-    if (label) return part ? `${label.name} > ${nameOf(part)}` : label.name;
-  }
+  const [, id, part] = /teams\/team\/(\d+)(?:\/(\w+))?/.exec(page) ?? [];
+  // Only the menu notes the team beside the address.
+  const teamId = pageData?.contactLabelId ?? Number(id);
+  const label = id ? labels.find(({ contactLabelId }) => contactLabelId === teamId) : undefined;
+  if (label) return part ? `${label.name} > ${nameOf(part)}` : label.name;
   return pages.find(({ url }) => plainAddress(url) === plainAddress(page))?.pageName ?? page;
 }

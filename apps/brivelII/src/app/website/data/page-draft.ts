@@ -4,6 +4,7 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { mergeChanges } from '@app/shared/data/merge-changes';
 import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
 import { filter } from 'rxjs';
 import { isTyped, newBlock } from './blocks';
@@ -71,6 +72,8 @@ export class PageDraft {
   private retry?: ReturnType<typeof setTimeout>;
   /** The text as the site has it. */
   private known = '';
+  /** The page's record as the site had it when this one last heard of it. */
+  private before?: SitePage;
   private isKept = false;
 
   constructor() {
@@ -96,6 +99,7 @@ export class PageDraft {
     const given = await this.latest(asked);
     const isArticle = ['News article', 'News'].includes(given.template);
     let page: SitePage = given.template === 'News' ? { ...given, template: 'News article' } : given;
+    this.before = given;
     const { srcUrl, createdTimestamp } = given.data;
     if (!srcUrl || (isArticle && !createdTimestamp)) {
       const data = {
@@ -107,7 +111,7 @@ export class PageDraft {
       };
       const stored = await this.sitePages.savePage({ ...page, data });
       if (!stored) return false;
-      page = stored;
+      this.before = page = stored;
     }
     let layout = await this.sitePages.loadNLockTemplate(page.data.srcUrl ?? '', page, { isNew: !srcUrl });
     if (!layout) return false;
@@ -226,7 +230,8 @@ export class PageDraft {
       if (!page || !layout || this.isOver) return false;
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
       const sent = { ...page, data: { ...page.data, templateData } };
-      const saved = await this.sitePages.savePageNLayout(sent, clearLock).catch(async (error: unknown) => {
+      const saving = this.sitePages.savePageNLayout(sent, clearLock, this.before);
+      const saved = await saving.catch(async (error: unknown) => {
         await this.keepHere({ page, layout: templateData });
         throw error;
       });
@@ -237,8 +242,9 @@ export class PageDraft {
       }
       this.known = textOf(templateData);
       this.forget();
-      // What was typed meanwhile stays.
-      this.page.update((now) => now && { ...now, sitesPageId: saved.sitesPageId });
+      this.before = saved;
+      // What was typed meanwhile stays, as does what others changed of the page.
+      this.page.update((now) => now && mergeChanges(page, now, saved));
       return saved;
     });
   }

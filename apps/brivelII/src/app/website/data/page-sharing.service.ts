@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ShareService } from '@app/platform/data/share.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { isPublicPage } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
@@ -16,10 +17,11 @@ export class PageSharingService {
   private readonly loader = inject(LoaderService);
   private readonly readers = inject(RoPublishService);
   private readonly sharing = inject(ShareService);
+  private readonly toasts = inject(ToastService);
 
   async share(page: SitePage, club: ClubRecord): Promise<void> {
     const { title, description } = page;
-    await this.publishFirst(page, club);
+    if (!(await this.publishFirst(page, club))) return this.notOnline();
     await this.sharing.shareWithOptions({
       title,
       description: description ? `${title} - ${description}` : title,
@@ -28,13 +30,18 @@ export class PageSharingService {
   }
 
   async copyLink(page: SitePage, club: ClubRecord): Promise<void> {
-    await this.publishFirst(page, club);
+    if (!(await this.publishFirst(page, club))) return this.notOnline();
     const url = liveAddress(club, page.url);
     await this.clipboard.write({ string: url }, url);
   }
 
-  async publishFirst(page: SitePage, club: ClubRecord): Promise<void> {
-    if (page.lastPublishedTimestamp || !isPublicPage(page)) return;
-    await this.loader.withLoader(() => this.readers.publishRoutes([pageRoute(page.url)], false, club));
+  /** False when visitors don't find it: not everybody may publish. */
+  async publishFirst(page: SitePage, club: ClubRecord): Promise<boolean> {
+    if (page.lastPublishedTimestamp || !isPublicPage(page)) return true;
+    return this.loader.withLoader(() => this.readers.publishRoutes([pageRoute(page.url)], false, club));
+  }
+
+  private notOnline(): Promise<void> {
+    return this.toasts.presentToast('website.article.notOnline');
   }
 }

@@ -182,21 +182,23 @@ export class PublishService {
 
   /**
    * A page with everything that lists it, and the menu, when that was changed for it. Quietly the person only hears when
-   * something failed.
+   * something failed. True when all went well.
    */
   async publishRelative(
     page: SitePage,
     withoutItself = false,
     isQuiet = false,
     withMenu = false,
-  ): Promise<void> {
+  ): Promise<boolean> {
+    let isDone = false;
     await this.orTold(async () => {
       const pages = await this.known(this.pages.getViewAllPages());
       const labels = await firstKnown(this.labels.allContactLabels);
       const tasks = relatedTasks(page, pages, labels, withoutItself);
       const before = withMenu ? [sharedParts()] : await this.beginning(pages);
-      await this.publisher([...before, ...tasks], false, isQuiet);
+      isDone = await this.publisher([...before, ...tasks], false, isQuiet);
     });
+    return isDone;
   }
 
   /** Whether the club's website comes online with the next page that is published. */

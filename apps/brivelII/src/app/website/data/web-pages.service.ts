@@ -3,10 +3,9 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
-import { firstValueFrom } from 'rxjs';
 import { WebPages } from './web-pages';
 
 const TEN_MINUTES = 600_000;
@@ -69,9 +68,9 @@ export class WebPagesService extends WebPages {
   /**
    * Saves a page with the text that the editor holds in `data.templateData`, and lets go of it with `clearLock`. Answers
    * with the stored page; false when somebody else has taken the text over. Fails when it wasn't saved, and then still
-   * holds the page.
+   * holds the page. With `before`, what others changed of the page's record since then stays.
    */
-  async savePageNLayout(page: SitePage, clearLock = false): Promise<SitePage | false> {
+  async savePageNLayout(page: SitePage, clearLock = false, before?: SitePage): Promise<SitePage | false> {
     const { templateData, srcUrl } = page.data as { templateData?: PageLayout; srcUrl?: string };
     let saved = page;
     let open: PageLayout | undefined;
@@ -85,7 +84,7 @@ export class WebPagesService extends WebPages {
       const ids = saved.data.tags.flatMap(({ tagDataId }) => tagDataId ?? []);
       saved = { ...saved, contactLabelIds: [...new Set(ids)] };
     }
-    const stored = await this.savePage(saved);
+    const stored = await this.savePage(saved, before);
     if (!stored) throw new Error('The page was not saved');
     // Only now: who is refused goes on writing, and nobody may take the page from them meanwhile.
     if (clearLock && open && srcUrl) {
@@ -124,10 +123,10 @@ export class WebPagesService extends WebPages {
   }
 
   private async hasLeft(userAccountId: number): Promise<boolean> {
-    if (this.book.getContactSync(userAccountId, true)) return false;
-    const isComplete = await firstValueFrom(this.book.full2022AddressBookReady);
     try {
-      return isComplete && !(await this.book.readContact(userAccountId));
+      // The server also knows who was here before.
+      const contact = await this.book.readContact(userAccountId);
+      return !contact || isDeletedMember(contact);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       return false;

@@ -35,7 +35,7 @@ import { SiteMembersService } from '../data/site-members.service';
     <app-modal-head
       [title]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
       [hasBack]="!!selected()"
-      (back)="discardContact()"
+      (back)="leaveContact()"
     />
     <ion-content>
       @if (selected(); as entry) {
@@ -45,6 +45,9 @@ import { SiteMembersService } from '../data/site-members.service';
           }
           <h2>{{ nameOf(entry) }}</h2>
         </div>
+        @if (members.whyLeftOut(entry.userAccountId); as why) {
+          <p class="soft out"><ion-icon name="eye-off-outline" />{{ why | translate }}</p>
+        }
         <ion-input
           labelPlacement="stacked"
           [label]="'website.blocks.role' | translate"
@@ -77,8 +80,11 @@ import { SiteMembersService } from '../data/site-members.service';
               <span>
                 <strong class="clip">{{ nameOf(entry) }}</strong>
                 <span class="soft">{{ entry.title }}</span>
+                @if (members.whyLeftOut(entry.userAccountId); as why) {
+                  <span class="soft out"><ion-icon name="eye-off-outline" />{{ why | translate }}</span>
+                }
               </span>
-              <app-entry-tools [name]="nameOf(entry)" (edit)="selected.set(entry)" (remove)="remove(entry)" />
+              <app-entry-tools [name]="nameOf(entry)" (edit)="start(entry)" (remove)="remove(entry)" />
             </li>
           } @empty {
             <li class="none">{{ 'website.blocks.noContacts' | translate }}</li>
@@ -120,8 +126,13 @@ import { SiteMembersService } from '../data/site-members.service';
       align-items: center;
       gap: var(--space-2);
       min-block-size: 60px;
-      padding-inline: var(--space-2) 0;
+      padding: var(--space-2) 0 var(--space-2) var(--space-2);
       background: var(--card);
+    }
+    .out {
+      display: flex;
+      align-items: center;
+      gap: var(--space-1);
     }
     .none {
       padding-inline-start: var(--space-4);
@@ -135,7 +146,7 @@ import { SiteMembersService } from '../data/site-members.service';
 export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   private readonly book = inject(AddressBookService);
   private readonly emails = inject(EmailService);
-  private readonly members = inject(SiteMembersService);
+  protected readonly members = inject(SiteMembersService);
   private readonly modals = inject(ModalService);
 
   readonly contactList = input.required<BlockContact[]>();
@@ -145,6 +156,8 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   protected readonly contacts = linkedSignal(() => this.contactList());
   protected readonly hasChanges = computed(() => this.contacts() !== this.contactList());
   protected readonly selected = signal<BlockContact | undefined>(undefined);
+  /** As it was when the person opened it. */
+  private begun?: BlockContact;
 
   constructor() {
     super();
@@ -153,12 +166,18 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   /** The way back leads out of the form first: the others stay. */
   protected override async mayLeave(): Promise<boolean> {
     if (!this.selected()) return super.mayLeave();
-    this.discardContact();
+    await this.leaveContact();
     return false;
   }
 
-  protected discardContact(): void {
-    this.selected.set(undefined);
+  protected async leaveContact(): Promise<void> {
+    const isChanged = this.selected() !== this.begun;
+    if (!isChanged || (await this.asksToLose())) this.selected.set(undefined);
+  }
+
+  protected start(entry: BlockContact): void {
+    this.begun = entry;
+    this.selected.set(entry);
   }
 
   protected contactOf({ userAccountId }: BlockContact) {
@@ -178,7 +197,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
     if (!chosen || chosen === 'none') return;
     const { userAccountId, address } = chosen;
     const title = address.clubAccesses?.title ?? '';
-    this.selected.set({ userAccountId, title, useProfileImage: true, canMessage: false });
+    this.start({ userAccountId, title, useProfileImage: true, canMessage: false });
   }
 
   /** The site names a member by an id that it can't read. */

@@ -31,7 +31,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
     <app-modal-head
       [title]="(linkItem() ? 'website.blocks.addLink' : 'website.blocks.linkBlock') | translate"
       [hasBack]="!!linkItem()"
-      (back)="linkItem.set(undefined)"
+      (back)="leaveLink()"
     />
     <ion-content>
       @if (linkItem(); as link) {
@@ -92,7 +92,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
             'website.blocks.keepLink' | translate
           }}</ion-button>
         } @else {
-          <ion-button expand="block" [disabled]="!links().length" (click)="close(links())">{{
+          <ion-button expand="block" [disabled]="isNew() && !links().length" (click)="close(links())">{{
             (isNew() ? 'website.blocks.createLinks' : 'Done') | translate
           }}</ion-button>
         }
@@ -132,8 +132,13 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   /** The way back leads out of the form first: the other links stay. */
   protected override async mayLeave(): Promise<boolean> {
     if (!this.linkItem()) return super.mayLeave();
-    this.linkItem.set(undefined);
+    await this.leaveLink();
     return false;
+  }
+
+  protected async leaveLink(): Promise<void> {
+    const isChanged = this.linkItem() !== (this.links()[this.at] ?? plain);
+    if (!isChanged || (await this.asksToLose())) this.linkItem.set(undefined);
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {

@@ -413,7 +413,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   ): Promise<void> {
     if (type === 'TAGS') return this.addTags();
     const data = isTyped(type) ? undefined : await this.dialogs.fill(type, undefined, this.draft.imageTags());
-    if (!isTyped(type) && !data) return;
+    if (!isTyped(type) && (!data || (Array.isArray(data) && !data.length))) return;
     const block = newBlock(type, data);
     this.draft.addBlock(block, at);
     this.draft.writing.set(block.id);

@@ -70,7 +70,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
     source: computed(() => !!this.all()),
     computation: () => (untracked(this.all)?.length === 0 ? 'UPLOAD' : 'LIBRARY'),
   });
-  private readonly before = computed(() => this.imageBlockData() ?? []);
+  protected readonly before = computed(() => this.imageBlockData() ?? []);
   protected readonly chosen = linkedSignal<SiteImage[]>(() => this.before());
   /** One picture is chosen again with a tap. */
   protected readonly hasChanges = computed(() => !this.singleImage() && this.chosen() !== this.before());

@@ -49,6 +49,7 @@ import { SquadSheetComponent } from '../components/squad-sheet.component';
 import { routesFile, teamPath } from '../data/publish-routes';
 import { PublishService } from '../data/publish.service';
 import { liveAddress } from '../data/site-links';
+import { SiteMembersService } from '../data/site-members.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { TeamMembersService } from '../data/team-members.service';
 import { completeSite, siteOf } from '../data/team-site';
@@ -133,6 +134,7 @@ export class TeamOptionsPage {
   private readonly language = inject(LanguageService);
   private readonly members = inject(TeamMembersService);
   private readonly modals = inject(ModalService);
+  protected readonly siteMembers = inject(SiteMembersService);
   protected readonly pages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
   private readonly sps = inject(SquadHtmlService);
@@ -225,7 +227,7 @@ export class TeamOptionsPage {
     const people = this.people.hasValue() ? this.people.value() : undefined;
     return people && { people, ...squadOf(people.values(), this.contactLabelId()) };
   });
-  /** The squad in its order; one that was never stored begins with everybody on the team. */
+  /** The squad in its order; one that was never stored, or of which nobody is left, begins with everybody on the team. */
   protected readonly teamData = linkedSignal<
     { all: Everybody | undefined; stored: SquadEntry[] },
     SquadPerson[] | undefined
@@ -233,7 +235,8 @@ export class TeamOptionsPage {
     source: () => ({ all: this.everybody(), stored: this.storedSquad() }),
     computation: ({ all, stored }, last) => {
       if (last?.value && untracked(this.marks)) return last.value;
-      return all && (stored.length ? storedSquad(stored, all.people) : all.squad);
+      const known = all && storedSquad(stored, all.people);
+      return known?.length ? known : all?.squad;
     },
   });
   protected readonly excludedTeamData = computed((): SquadPerson[] => {

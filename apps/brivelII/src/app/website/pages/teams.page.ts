@@ -64,7 +64,7 @@ import { SiteHeadComponent } from '../components/site-head.component';
                 <app-contact-label-icon slot="start" [contactLabel]="label" />
                 <ion-label>{{ label.name }}</ion-label>
                 @if (segment() === 'all' && label.sitesData?.public) {
-                  <span slot="end" class="chip">{{ 'website.teamsPage.live' | translate }}</span>
+                  <span slot="end" class="chip">{{ 'website.teamsPage.isLive' | translate }}</span>
                 }
               </ion-item>
             } @empty {

@@ -53,6 +53,7 @@ import { moved } from '../data/moved';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
+import { SponsorsService } from '../data/sponsors.service';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { homeSections } from '../website.screens';
@@ -115,6 +116,12 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   });
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly stored = toSignal(this.settings.getViewSiteSettings());
+  private readonly sponsors = toSignal(inject(SponsorsService).getViewAllSponsors());
+  protected readonly sponsorNames = computed(() => {
+    const { headline } = this.sponsors() ?? {};
+    const names = headline?.map(({ sponsorName }) => sponsorName).join(', ');
+    return names || this.language.text(`website.home.${headline ? 'noSponsors' : 'sponsorsLine'}`);
+  });
 
   /** The page as the person has it, once all that it names is known. */
   protected readonly record = signal<SitePage | undefined>(undefined);
