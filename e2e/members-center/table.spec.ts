@@ -76,3 +76,20 @@ test('an administrator lets several people in at once', async ({ page, server },
   const waiting = world.members('saltmarsh').filter((member) => member.waiting);
   expect(waiting.map(({ userAccountId }) => world.accounts.get(userAccountId)?.firstName)).toEqual(['Laila']);
 });
+
+test('the way back asks before a message beside the table is lost', async ({ page }, { project }) => {
+  test.skip(project.name === 'phone', 'Phones have no table of members');
+  await page.goto('/app/manage');
+  await page.getByRole('button', { name: 'Members centre', exact: true }).last().click();
+  await page.locator('tbody').getByText('Abara').first().waitFor();
+  await page.getByRole('button', { name: 'Tools', exact: true }).click();
+  await page.locator('ion-modal').getByText('Send notifications', { exact: true }).click();
+  const text = page.locator('app-push-notifications textarea');
+  await text.fill('The pitch is frozen');
+  await page.goBack();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel', exact: true }).click();
+  await expect(text).toHaveValue('The pitch is frozen');
+  await page.goBack();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
+  await expect(page).toHaveURL(/\/app\/manage$/);
+});

@@ -69,6 +69,7 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
   providers: [ShirtEditorService],
   templateUrl: './members-table.component.html',
   styleUrls: ['../../shared/components/centre-table.css', './members-table.component.css'],
+  host: { '(window:beforeunload)': 'editor.membersChanges() && $event.preventDefault()' },
 })
 export class MembersTableComponent implements OnInit {
   private readonly centre = inject(PaymentCenterService);
@@ -223,6 +224,12 @@ export class MembersTableComponent implements OnInit {
       if (changed.address.acceptedById > 0) this.table.arrive([changed.userAccountId]);
     };
     return this.table.pane.show(memberProfile, { contact, isMC: true, updateContact });
+  }
+
+  /** False when numbers were typed that the person still wants to save. */
+  async mayGo(): Promise<boolean> {
+    await this.editor.editShirtModeCancel();
+    return !this.editor.mode();
   }
 
   /** Down the column with Enter, as in a spreadsheet. */

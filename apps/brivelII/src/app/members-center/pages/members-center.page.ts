@@ -1,6 +1,8 @@
 import { Component, effect, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import { ionic } from '@app/shared/ionic';
@@ -33,7 +35,7 @@ import { MembersCenterSidePage } from './members-center-side.page';
   providers: [MembersTableService, RightPaneService],
   host: { class: 'ion-page' },
 })
-export class MembersCenterPage {
+export class MembersCenterPage implements AsksBeforeLeaving {
   protected readonly pane = inject(RightPaneService);
   protected readonly table = inject(MembersTableService);
 
@@ -43,11 +45,20 @@ export class MembersCenterPage {
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
+  private readonly router = inject(Router);
   private readonly nav = viewChild(IonNav);
+  private readonly list = viewChild(MembersTableComponent);
   protected readonly isHere = signal(true);
 
   constructor() {
     effect(() => this.pane.attach(this.nav()));
+  }
+
+  /** The administration's first page takes its place, with all that is being written; others leave it as it is. */
+  async canDeactivate(): Promise<boolean> {
+    const next = this.router.currentNavigation()?.finalUrl?.toString() ?? '';
+    if (!/^\/app\/manage\/?$/.test(next)) return true;
+    return (await this.pane.mayGo()) && ((await this.list()?.mayGo()) ?? true);
   }
 
   ionViewWillEnter(): void {

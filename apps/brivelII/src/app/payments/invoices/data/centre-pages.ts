@@ -25,11 +25,15 @@ export const centrePages = (): CentrePage[] => [
   { path: 'autoPayDisputes', ...disputes() },
 ];
 
-/** For a table with a page beside it, which another table takes the place of. In other parts of the app both are kept. */
+/**
+ * For a table with a page beside it, which another table takes the place of, or the first page of the administration. In
+ * other parts of the app both are kept.
+ */
 export function asksBeforeNextTable(): () => Promise<boolean> {
   const [pane, router] = [inject(RightPaneService), inject(Router)];
   return async () => {
-    const isNext = router.currentNavigation()?.finalUrl?.toString().includes('/paymentCenter');
+    const next = router.currentNavigation()?.finalUrl?.toString() ?? '';
+    const isNext = /\/paymentCenter|^\/app\/manage\/?$/.test(next);
     return !isNext || pane.mayGo();
   };
 }
