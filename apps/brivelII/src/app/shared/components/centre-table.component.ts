@@ -63,8 +63,10 @@ const HEAD = 40;
               <th
                 [class.sum]="sums().includes(column.key)"
                 [class.pinned]="at < pinned()"
-                [class.held]="column.key === held()"
+                [class.held]="ends().has(column.key)"
+                [class.edge]="column.key === edge()"
                 [style.--start.px]="at < pinned() ? starts()[at] : null"
+                [style.--end.px]="ends().get(column.key)"
                 [attr.aria-sort]="
                   sort && sort === sortedBy() ? (direction() === 1 ? 'ascending' : 'descending') : null
                 "
@@ -106,8 +108,10 @@ const HEAD = 40;
                   [attr.colspan]="column.span"
                   [class.sum]="sums().includes(column.key)"
                   [class.pinned]="column.start !== undefined"
-                  [class.held]="column.key === held()"
+                  [class.held]="ends().has(column.key)"
+                  [class.edge]="column.key === edge()"
                   [style.--start.px]="column.start"
+                  [style.--end.px]="ends().get(column.key)"
                 >
                   @if (column.key === 'action') {
                     <label class="tick">
@@ -133,7 +137,12 @@ const HEAD = 40;
           <tfoot>
             <tr class="total">
               @for (column of columns(); track column.key) {
-                <td [class.sum]="sums().includes(column.key)" [class.held]="column.key === held()">
+                <td
+                  [class.sum]="sums().includes(column.key)"
+                  [class.held]="ends().has(column.key)"
+                  [class.edge]="column.key === edge()"
+                  [style.--end.px]="ends().get(column.key)"
+                >
                   {{ sumOf(column.key) }}
                 </td>
               }
@@ -173,8 +182,8 @@ export class CentreTableComponent<Row> {
   readonly isTotal = input<(row: Row) => boolean>(() => false);
   /** So many columns stay in sight when the others scroll, as far as there is room. */
   readonly pinned = input(0);
-  /** One that stays in sight at the other edge. */
-  readonly held = input('');
+  /** Those that stay in sight at the other edge. */
+  readonly held = input<readonly string[]>([]);
   /** By what a column sorts; those without can't. */
   readonly sortKeys = input<Partial<Record<string, string>>>({});
   readonly sortedBy = input('');
@@ -194,19 +203,27 @@ export class CentreTableComponent<Row> {
     let start = 0;
     return this.columns().map(({ width }) => (start += width) - width);
   });
+  /** How far from that edge each of these ends. */
+  protected readonly ends = computed(() => {
+    let end = 0;
+    const held = this.columns().filter(({ key }) => this.held().includes(key));
+    return new Map(held.reverse().map(({ key, width }) => [key, (end += width) - width]));
+  });
+  /** The first of them, under which the others go on. */
+  protected readonly edge = computed(() => [...this.ends().keys()].at(-1));
   protected readonly width = computed(() => this.columns().reduce((sum, { width }) => sum + width, 0));
   /** What is in sight from left to right, in steps. */
   private readonly sight = signal({ from: 0, to: 2 * innerWidth });
   /** Those of the columns that are worth drawing; the others are one empty cell on each side. */
   protected readonly near = computed<NearColumn[]>(() => {
-    const [columns, starts, pinned, held] = [this.columns(), this.starts(), this.pinned(), this.held()];
+    const [columns, starts, pinned, held] = [this.columns(), this.starts(), this.pinned(), this.ends()];
     const { from, to } = this.sight();
     const cells: NearColumn[] = [];
     for (const [at, { key, width }] of columns.entries()) {
       const start = starts[at] ?? 0;
       const last = cells.at(-1);
       if (at < pinned) cells.push({ key, start });
-      else if (key === held || (start < to && start + width > from)) cells.push({ key });
+      else if (held.has(key) || (start < to && start + width > from)) cells.push({ key });
       else if (last?.span) last.span++;
       else cells.push({ key, span: 1 });
     }

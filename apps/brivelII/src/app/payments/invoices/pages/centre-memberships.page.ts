@@ -97,6 +97,8 @@ export class PaymentCentreMembershipsPage {
   protected readonly isKeyword = isMembershipKeyword;
   protected readonly sortKeys = sortKeys;
   protected readonly sums = ['amount', 'total'];
+  /** On a tablet there is room for one beside the name. */
+  protected readonly held = computed(() => (this.isNarrow() ? ['status'] : [...this.sums, 'status']));
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
   protected readonly nameOf = ({ contact }: MembershipRow) => fullName(contact);
   protected readonly hasNoSeason = signal(false);

@@ -150,6 +150,7 @@ export class PaymentCentreReportsPage {
   protected readonly sortKeys = sortKeys;
   protected readonly sums = sums;
   protected readonly wordy = wordy;
+  protected readonly held = ['amount'];
   protected readonly isSubTotal = isSubTotal;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
