@@ -121,14 +121,21 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly isShowOptions = computed(() => this.productId() > 0);
 
   /** Oneself, a child, or for those who keep the books anybody. An address can't name others. */
-  protected readonly setMembershipFor = computed<Contact | undefined>(() => {
-    this.members();
+  private readonly memberId = computed(() => {
     const id = Number(this.targetUserAccountId() ?? 0);
     const { userAccountId, dependants } = this.currentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return id > 0 && (own.includes(id) || this.rights().keepsMoney || this.isAdminView())
-      ? this.book.getContactSync(id)
-      : undefined;
+    return id > 0 && (own.includes(id) || this.rights().keepsMoney || this.isAdminView()) ? id : undefined;
+  });
+  protected readonly setMembershipFor = computed<Contact | undefined>(() => {
+    this.members();
+    const id = this.memberId();
+    return id ? this.book.getContactSync(id) : undefined;
+  });
+  /** On a new device a child comes later than oneself. */
+  private readonly found = resource({
+    params: stable(() => (this.setMembershipFor() ? undefined : this.memberId())),
+    loader: async ({ params: id }) => (await this.book.getMissingContact(id)).length > 0,
   });
   protected readonly hasDependants = computed(
     () => relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).length > 0,
@@ -210,6 +217,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   /** What is still missing to show anything: who has a membership isn't offered it meanwhile. */
   protected readonly missing = computed(() => {
     if (!this.known() || !this.contactLabels()) return this.shelf;
+    if (this.memberId() && !this.isMemberKnown()) return this.found;
     const isAsked = this.memberships.status() !== 'idle';
     return isAsked && !(this.memberships.hasValue() && this.memberships.value())
       ? this.memberships
@@ -267,7 +275,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   });
 
   /** The member's record is replaced now and then; they are asked once. */
-  private readonly memberId = computed(() => this.setMembershipFor()?.userAccountId);
+  private readonly isMemberKnown = computed(() => !!this.setMembershipFor());
 
   /** The price that is being bought or given. */
   protected readonly inProgress = signal(0);
@@ -277,7 +285,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     // It was meant for this page, and for no later one.
     this.cps.personNeedingProduct.next(undefined);
     effect(() => {
-      if (this.memberId() && !this.isAdminView()) untracked(() => void this.checkRegistration());
+      if (this.isMemberKnown() && !this.isAdminView()) untracked(() => void this.checkRegistration());
     });
   }
 

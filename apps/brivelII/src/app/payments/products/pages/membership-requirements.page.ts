@@ -1,4 +1,4 @@
-import { Component, computed, inject, linkedSignal, resource } from '@angular/core';
+import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
@@ -35,9 +35,8 @@ import { ClubProductsService } from '../data/club-products.service';
               type="date"
               labelPlacement="stacked"
               [label]="'manageClub.memReq.dueDate' | translate"
-              [value]="shownDay()"
-              (ionInput)="shownDay.set($event.detail.value ?? '')"
-              (ionChange)="updateDate($event.detail.value)"
+              [value]="day()"
+              (ionChange)="updateDate($event.target)"
             />
             <app-explain slot="end" about="dueDate" />
           </ion-item>
@@ -81,8 +80,6 @@ export class MembershipRequirementsPage {
     const due = this.known().rows[0]?.requiredDueDate ?? -1;
     return due > 0 ? this.dates.toFormat(due, 'yyyy-MM-dd') : '';
   });
-  /** As it is typed; what isn't saved turns back into what is. */
-  protected readonly shownDay = linkedSignal(this.day);
   /** Their names come by another way, and may be later. */
   protected readonly teams = computed<Known<string[]>>(() => {
     const [answer, labels] = [this.required.hasValue() && this.required.value(), this.labels()];
@@ -97,14 +94,19 @@ export class MembershipRequirementsPage {
     this.manage.setChildOpen('products');
   }
 
-  protected async updateDate(day: string | number | null | undefined): Promise<void> {
-    const date = this.dates.fromISO(String(day ?? ''));
-    if (!date.isValid) return this.shownDay.set(this.day());
-    if (String(day) === this.day()) return;
-    const requiredDueDate = date.endOf('day').toMillis();
+  /** What isn't saved turns back into what is. */
+  protected async updateDate(field: HTMLIonInputElement): Promise<void> {
+    const day = String(field.value ?? '');
+    if (day === this.day()) return;
+    const date = this.dates.fromISO(day);
+    const requiredDueDate = date.isValid && date.endOf('day').toMillis();
     const { clubSeasonId } = this.known();
-    const rows = await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate });
-    if (!rows) return this.shownDay.set(this.day());
+    const rows =
+      requiredDueDate && (await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate }));
+    if (!rows) {
+      field.value = this.day();
+      return;
+    }
     this.required.set({ clubSeasonId, rows });
     void this.toasts.presentToast('manageClub.memReq.saved');
   }
