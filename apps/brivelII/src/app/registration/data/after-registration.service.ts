@@ -145,6 +145,7 @@ export class AfterRegistrationService {
         async () => {
           await this.account.login(details, remember, false);
           await firstValueFrom(race(there, timer(PATIENCE)));
+          this.account.keepInTab();
         },
         2 * PATIENCE,
         { message: 'registration.settingUp', spinner: 'bubbles', offline: true },

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { isOpenedAnew } from '@app/platform/data/opened-anew';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
@@ -139,9 +140,4 @@ export class KeptRegistrationService {
 function read(): Kept | undefined {
   if (isFramed) return undefined;
   return (JSON.parse(sessionStorage.getItem(key) ?? 'null') as Kept | null) ?? undefined;
-}
-
-function isOpenedAnew(): boolean {
-  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  return load?.type === 'navigate';
 }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { isOpenedAnew } from '@app/platform/data/opened-anew';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
@@ -13,6 +14,9 @@ export const lastPlace = 'lastPlace';
 export const formsDue = 'formsDue';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
+/** Of who stays signed in as long as the tab. */
+const ofTab = 'joined';
+
 /** In the frame where an administrator tries how people join, everybody is a visitor. */
 const isPreview = window.name === 'preview' && window.self !== window.top;
 
@@ -22,6 +26,9 @@ export class StoredLoginService {
   private readonly storage = inject(KeyValueStorage);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly known = new BehaviorSubject<LoginDetails | null | undefined>(undefined);
+
+  /** They hold for this tab, and nothing is written of them. */
+  isOfTab = false;
 
   /** Waits until the device was asked; null when it keeps none. */
   readonly details: Observable<LoginDetails | null> = this.known.pipe(
@@ -42,21 +49,33 @@ export class StoredLoginService {
     if (isPreview) this.known.next(this.current ?? null);
     else if (!this.known.value) {
       const details = await this.read();
+      const isKept = !!details.userAccountId && !!details.userHash;
       // Somebody may have signed in while the device was looking.
-      if (!this.known.value) this.known.next(details.userAccountId && details.userHash ? details : null);
+      if (!this.known.value) {
+        const joined = isKept ? undefined : readTab();
+        this.isOfTab = !!joined;
+        this.known.next(isKept ? details : (joined ?? null));
+      }
     }
     return this.current;
+  }
+
+  /** Of who has just joined a club, and wasn't asked whether the device may remember them. It outlives a reload. */
+  keepInTab(details: LoginDetails): void {
+    if (!isPreview) sessionStorage.setItem(ofTab, JSON.stringify(details));
   }
 
   /** False when the device can't keep them. */
   async set(details: LoginDetails): Promise<boolean> {
     const kept = { ...nobody, ...details };
+    sessionStorage.removeItem(ofTab);
+    this.isOfTab = false;
     this.known.next(kept);
     return this.write(kept, keys);
   }
 
   async setLastClub(lastClubCode: string): Promise<void> {
-    if (!this.current || this.current.lastClubCode === lastClubCode) return;
+    if (!this.current || this.isOfTab || this.current.lastClubCode === lastClubCode) return;
     const kept = { ...this.current, lastClubCode };
     this.known.next(kept);
     await this.write(kept, ['lastClubCode']);
@@ -65,6 +84,8 @@ export class StoredLoginService {
   async empty(): Promise<void> {
     this.known.next(null);
     if (isPreview) return;
+    sessionStorage.removeItem(ofTab);
+    this.isOfTab = false;
     await attempt(this.storage.remove(record, lastPlace, formsDue, ...keys));
   }
 
@@ -87,6 +108,12 @@ export class StoredLoginService {
       noPushTokens: noPushTokens === 'true',
     };
   }
+}
+
+/** The next person who opens the page at the club's own tablet isn't them. */
+function readTab(): LoginDetails | undefined {
+  if (isOpenedAnew()) sessionStorage.removeItem(ofTab);
+  return (JSON.parse(sessionStorage.getItem(ofTab) ?? 'null') as LoginDetails | null) ?? undefined;
 }
 
 async function attempt<T>(work: Promise<T>): Promise<T | undefined> {

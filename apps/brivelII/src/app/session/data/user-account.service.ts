@@ -80,6 +80,8 @@ export interface SignIn {
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 /** Who is in no club yet makes one or joins one. Anywhere else there would be nothing to see. */
 const firstClubPages = /^\/(welcome\/(create|joinTeam)|club\/(register|waiting)|teamCode|kestro)/;
+/** What completes a registration. */
+const joiningPages = /^\/(registrationForm|payments)(\/|$)/;
 const notAfterSignIn = /register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
 const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 
@@ -380,7 +382,18 @@ export class UserAccountService {
     const { pathname } = location;
     // Who comes to make a new club there begins signed out.
     if (pathname.startsWith('/welcome/push/')) return;
-    if (details && !this.turn) await this.login(details, true, safeRoute(pathname) === pathname);
+    if (!details || this.turn) return;
+    const { isOfTab } = this.stored;
+    if (isOfTab && joiningPages.test(pathname)) {
+      const { userAccountId: uaId, userHash, lastClubCode: lastClub } = details;
+      this.justRegistered = { uaId, userHash, lastClub };
+    }
+    await this.login(details, !isOfTab, safeRoute(pathname) === pathname);
+  }
+
+  /** Who has just joined stays signed in when the page is loaded again. */
+  keepInTab(): void {
+    if (!this.rememberMe) this.stored.keepInTab(this.details);
   }
 
   private async reload(): Promise<void> {

@@ -28,7 +28,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
 import { firstKnown } from '@common/first-known';
-import { relativeIds } from '@common/members';
+import { isWaiting, relativeIds } from '@common/members';
 import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -261,6 +261,12 @@ export class MyPaymentsPage {
     const { afterPaying } = this.register;
     this.register.afterPaying = undefined;
     if (afterPaying) return afterPaying();
+    const { address } = this.currentUser();
+    if (address && isWaiting({ address })) {
+      this.register.clearJustReg();
+      await this.nav.navigateRoot('/club/waiting');
+      return;
+    }
     const { club } = this.currentClub();
     const [mobile] = this.currentUser().mobiles ?? [];
     if (!this.justPayments() && this.isNative && mobile && !mobile.mobileVerified) {
