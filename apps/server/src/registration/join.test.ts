@@ -80,6 +80,21 @@ it('knows a child again whom a parent registers once more, and shows them the wa
   expect(save('last', [leo], [ana]).guardians[0]?.contactAccount).toBe(true);
 });
 
+it('gives a mother the address by which the club knows her child, and the child stays who it is', () => {
+  const { world, save } = setUp();
+  const leo = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', email: 'ana@people.example' });
+  world.join('saltmarsh', leo.userAccountId);
+  const [ana, birthday] = [person('Ana', 'ana@people.example'), `1/2/${new Date().getFullYear() - 9}`];
+  const { userAccountId } = leo;
+  const child = (userHash: string) => person('Leo', '', { userAccountId, userHash, dateOfBirth: birthday });
+  expect(() => save('one', [child('guess')], [ana])).toThrow(/account already/);
+
+  const reply = save('two', [child(world.signIn(userAccountId))], [ana]);
+  expect(reply.players[0]?.userAccountId).toBe(userAccountId);
+  expect([leo.email, world.accounts.get(reply.userAccountId)?.email]).toEqual(['', 'ana@people.example']);
+  expect(world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([reply.userAccountId]);
+});
+
 it('keeps where a family lives, with each of them', () => {
   const { world, save } = setUp();
   const address = { address1: 'Calle Mayor, 12', city: 'Talavera', postCode: '45600' };

@@ -24,7 +24,15 @@ import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
 import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
 import { words } from '../members-center/letters';
-import { accountOf, isProven, ownerOf, register, waysInto } from '../sign-up/accounts';
+import {
+  accountOf,
+  isProven,
+  keepInvitations,
+  ownerOf,
+  plain,
+  register,
+  waysInto,
+} from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
 import { type Account, areaState, type KeptClub, type Member, type World } from '../world';
 import { addPlaces, wasEntered } from './places';
@@ -342,7 +350,11 @@ class Registration {
       return complete(world, claimed, person);
     }
     const email = person.email.trim().toLowerCase();
-    const known = (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
+    const owner = () =>
+      (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
+    const first = owner();
+    const isLent = !!first && this.lends(first, person);
+    const known = owner();
     const child = this.childNamed(person);
     insist(!known || known === child, 'Somebody with this number or e-mail address has an account already');
     if (child) {
@@ -350,9 +362,27 @@ class Registration {
       return complete(world, child, person);
     }
     const account = register(world, email);
+    // They have shown that they read there.
+    if (isLent) world.unproven.delete(account.userAccountId);
     this.newAccounts.push(account);
     this.enterAs(account.userAccountId);
     return complete(world, account, person);
+  }
+
+  /**
+   * Clubs often know a child by the address or number of a parent. It goes to the parent once they register themselves:
+   * whoever reads there is in the child's account already.
+   */
+  private lends(known: Account, parent: RegistrationPerson): boolean {
+    const { world, asked, userId } = this;
+    const { userAccountId } = known;
+    const child = asked.players.find((player) => player !== parent && player.userAccountId === userAccountId);
+    const isProven = userId === userAccountId || world.ownerOf(child?.userHash ?? '') === userAccountId;
+    if (!child || !isProven || isAdult(ageOf(known.dob || child.dateOfBirth))) return false;
+    keepInvitations(world, known);
+    if (known.email.toLowerCase() === parent.email.trim().toLowerCase()) known.email = '';
+    known.mobiles = known.mobiles.filter(({ number }) => plain(number) !== plain(parent.mobileNumber));
+    return true;
   }
 
   /** Parents register their children season after season, and may have done so a minute ago. */
@@ -403,6 +433,8 @@ class Registration {
     return (
       !isMinor(world.accounts.get(userAccountId)) ||
       guardianIds.some((id) => present.has(id)) ||
+      // Nobody answers for them yet, as the app tells who is under 18.
+      (!guardianIds.length && present.has(userAccountId)) ||
       [...present].some((id) => {
         const member = world.membership(asked.club, id);
         return !!member && !member.waiting && member.administrator;

@@ -178,6 +178,33 @@ it('makes nobody somebody else by a number that the family shares', async () => 
   expect(steps.profileForm().value).toMatchObject({ firstName: 'Joe', lastName: 'Ruiz' });
 });
 
+it('leaves a child the account by which the club knows them, though it has the address of the mother', async () => {
+  const leos = { by: 'email' as const, userAccountId: 7, userHash: 'seven', firstName: 'Leo' };
+  const prove = async (person: RegistrationPerson) => (person.email ? leos : {});
+  const isThem = async () => false;
+  const { steps } = begin({ prove, isThem });
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { relationshipToPlayer: 'Mother' });
+  await type(steps, { firstName: 'Mia', dob: child, registrationLabelIds: [7] });
+  // Else nobody gets the account whose address it is.
+  await expect(steps.proveAll()).rejects.toThrow('Ana needs their own');
+  steps.editUser('players', -1);
+  await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
+  expect(await steps.proveAll()).toBe(true);
+  const { players, guardians } = steps.registration();
+  expect(guardians).toMatchObject([{ firstName: 'Ana', email }]);
+  expect([guardians[0], ...players].map((person) => person?.userAccountId)).toEqual([
+    undefined,
+    undefined,
+    7,
+  ]);
+
+  const alone = begin({ registered: 'myself', prove, isThem }).steps;
+  await type(alone, { firstName: 'Ana', email });
+  await expect(type(alone, { dob: adult, registrationLabelIds: [8] })).rejects.toThrow('Ana needs their own');
+  expect(alone.currentSlide()).toBe(0);
+});
+
 it('leaves a mother the address by which her child began, and the account that belongs to it', async () => {
   const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers' };
   const { steps, ask } = begin({

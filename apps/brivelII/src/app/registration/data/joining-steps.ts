@@ -86,6 +86,8 @@ export class JoiningSteps {
 
   /** By number and address: whose account it is, or that nobody has one. */
   private readonly proofs = new Map<string, Proof>();
+  /** Accounts of others that a number or address led into: clubs often know a child by those of a parent. */
+  private readonly lent: (Proof & { name: string; email: string })[] = [];
   /** Accounts of the person's own children, by name. */
   private readonly knownChildren = new Map<string, number>();
   /** Who was begun and left: whoever adds somebody next goes on with them. */
@@ -255,6 +257,11 @@ export class JoiningSteps {
 
   private async afterDetails(): Promise<void> {
     this.keepRegistrant();
+    const [registrant] = this.players();
+    if (!this.isGuardian() && registrant && !isJunior(registrant) && this.isBorrowed(registrant)) {
+      this.currentSlide.set(0);
+      this.ask.refuseContact(registrant);
+    }
     const isBegun = this.dependantDetailsForm().dirty;
     const isNext = this.isGuardian() && !this.editing() && (isBegun || !this.players().length);
     if (!isNext) return this.summary();
@@ -502,8 +509,11 @@ export class JoiningSteps {
     const isThem = isNamed || (await this.ask.isThem(person, { firstName, lastName }));
     if (isThem === undefined) return undefined;
     if (!isThem) {
-      const none = by === 'mobile' ? { mobileNumber: '', mobileObj: {} } : { email: '' };
-      return this.checkUser({ ...person, ...none }, others);
+      const isMobile = by === 'mobile';
+      this.lent.push({ userAccountId, userHash, name: firstWord(firstName), email: isMobile ? '' : email });
+      if (isMobile) return this.checkUser({ ...person, mobileNumber: '', mobileObj: {} }, others);
+      this.proofs.set(email, {});
+      return person;
     }
     // A number is looked up first, and nothing is known of the address once it is found.
     if (asked.mobileNumber) this.proofs.set(mobileNumber, by === 'email' ? {} : { userAccountId, userHash });
@@ -521,9 +531,18 @@ export class JoiningSteps {
       for (const people of [this.players, this.guardians]) {
         people.update((known) => known.map((one) => (one === person ? checked : one)));
       }
-      if (person.email && !checked.email && !checked.mobileNumber) this.ask.refuseContact(person);
     }
+    const borrows = this.family().find(
+      (person) => this.owner('email', person.email) === person && this.isBorrowed(person),
+    );
+    if (borrows) this.ask.refuseContact(borrows);
     return true;
+  }
+
+  /** The account of somebody who isn't in the family has this address. */
+  private isBorrowed({ email }: RegistrationPerson): boolean {
+    const owner = email && this.lent.find((known) => known.email === email);
+    return !!owner && !this.family().some(({ firstName }) => firstWord(firstName) === owner.name);
   }
 
   /** Everybody, whoever registers first. */
@@ -562,14 +581,19 @@ export class JoiningSteps {
     const [players, guardians] = [this.players(), this.guardians()];
     const keep = (person: RegistrationPerson): RegistrationPerson => {
       const isOwn = (name: Contact) => this.owner(name, person[name]) === person;
-      const proof = contacts
-        .map((name) => (isOwn(name) ? this.proofs.get(person[name]) : undefined))
-        .find((known) => known?.userAccountId);
+      // A child whom the club knows by the address of a parent keeps the account, and the parent gets the address.
+      const isChilds = (id?: number) =>
+        players.some((player) => player !== person && player.userAccountId === id && isJunior(player));
+      const proof =
+        contacts
+          .map((name) => (isOwn(name) ? this.proofs.get(person[name]) : undefined))
+          .find((known) => known?.userAccountId && !isChilds(known.userAccountId)) ??
+        this.lent.find(({ name }) => name === firstWord(person.firstName));
       return {
         ...person,
         ...(!isOwn('email') && { email: '' }),
         ...(!isOwn('mobileNumber') && { mobileNumber: '', mobileObj: {} }),
-        ...proof,
+        ...(proof && { userAccountId: proof.userAccountId, userHash: proof.userHash }),
       };
     };
     const relationships = players.map(({ relationshipToPlayer = '' }) => relationshipToPlayer);
