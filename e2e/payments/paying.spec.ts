@@ -116,6 +116,7 @@ test('who gives up at the checkout can take off what they added there', async ({
   await page.getByRole('button', { name: 'Card', exact: true }).click();
   await agree(page);
   await expect(page.getByText('Your card has no funds.').first()).toBeVisible();
+  await page.locator('ion-alert').getByRole('button', { name: 'Keep it' }).click();
 
   const bottle = page.locator('app-contact-invoice').filter({ hasText: 'Water bottle' });
   await bottle.getByRole('button', { name: 'More about Water bottle' }).click();

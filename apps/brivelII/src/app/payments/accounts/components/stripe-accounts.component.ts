@@ -1,5 +1,6 @@
 import { Component, inject, input, output, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { whenComingBack } from '@app/platform/data/coming-back';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -35,8 +36,20 @@ export class StripeAccountsComponent {
   /** False when they couldn't be loaded. */
   protected readonly accounts = resource({
     params: stable(() => this.currentClub().club || undefined),
-    loader: () => this.stripeService.getClubConnectedAccounts(),
+    loader: async () => {
+      const accounts = await this.stripeService.getClubConnectedAccounts();
+      // The first one becomes the club's own on the provider's page, which somebody else may have opened by the mailed link.
+      const { club, stripeConnectedAccountId = 0 } = this.currentClub();
+      if (accounts && accounts.length && stripeConnectedAccountId < 1) {
+        await this.account.getLatestDravoVoucher(club);
+      }
+      return accounts;
+    },
   });
+
+  constructor() {
+    whenComingBack(() => this.accounts.reload());
+  }
 
   protected async connectNew(): Promise<void> {
     // Who finished on the provider's page may just close this one.

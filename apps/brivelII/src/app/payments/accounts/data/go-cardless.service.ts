@@ -67,7 +67,7 @@ export class GoCardlessService {
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.alerts.tell('payments.goCardlessService.error', error.message);
+      await this.alerts.tell('payments.goCardlessService.error', error.message);
     }
     return false;
   }

@@ -86,7 +86,7 @@ export class StripeAccountService {
     const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing(), paying);
     if (saved === 'canceled') return undefined;
     if (!saved) {
-      this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
+      await this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
       return undefined;
     }
     const { currency } = this.session.clubService.getCurrentClub();
@@ -187,7 +187,7 @@ export class StripeAccountService {
     const accounts = { stripeConnectedAccountId, replacementStripeConnectedAccountId };
     const request = this.wss.request('deleteStripeConnectedAccount', { ...accounts, deauthorise: true });
     if (!(await told(this.toasts, request))) return false;
-    this.say('payments.stripeService.accountDeleted');
+    void this.say('payments.stripeService.accountDeleted');
     return true;
   }
 
@@ -203,7 +203,7 @@ export class StripeAccountService {
       return answer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      this.say(error.message, 'payments.stripeService.pleaseTryAgain');
+      void this.say(error.message, 'payments.stripeService.pleaseTryAgain');
       return false;
     }
   }
@@ -364,7 +364,7 @@ export class StripeAccountService {
       problem = error.message;
     }
     console.warn('The payment was not simulated', problem);
-    this.say(problem ?? '', 'payments.stripeService.pleaseTryAgain');
+    void this.say(problem ?? '', 'payments.stripeService.pleaseTryAgain');
     return [];
   }
 
@@ -428,8 +428,8 @@ export class StripeAccountService {
     }
   }
 
-  private say(message: string, header?: string): void {
-    void this.alerts.tell(header, message, 'Ok', { backdropDismiss: false });
+  private say(message: string, header?: string): Promise<void> {
+    return this.alerts.tell(header, message, 'Ok', { backdropDismiss: false });
   }
 }
 

@@ -18,6 +18,14 @@ import { XeroApiService } from '../data/xero-api.service';
   selector: 'app-xero-link',
   imports: [ionic, DateTimePipe, NotLoadedComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './xero-link.page.html',
+  styles: `
+    /* In line with the text above it. */
+    .promo {
+      justify-self: start;
+      inline-size: fit-content;
+      margin-inline-start: calc(-1 * var(--space-3));
+    }
+  `,
 })
 export class XeroLinkPage {
   protected readonly adverts = inject(InAppAdvertService);

@@ -95,7 +95,7 @@ export class MakePaymentsService {
       ({ wsSendData: { method, stripeInvoiceIds } }) =>
         method === 'confirmPaidViaClient' && ids.some((id) => (stripeInvoiceIds as number[]).includes(id)),
     );
-    if (isAgreed) void this.alerts.tell(undefined, 'checkout.paidButUnknown');
+    if (isAgreed) await this.alerts.tell(undefined, 'checkout.paidButUnknown');
     return isAgreed;
   }
 
@@ -158,8 +158,8 @@ export class MakePaymentsService {
     const paymentsMade = isKnown
       ? invoices.filter((invoice) => isTaken(invoice, due.get(invoice.stripeInvoiceId)))
       : [];
-    if (!isKnown) void this.alerts.tell(undefined, 'checkout.unsure');
-    else if (!paymentsMade.length) void this.alerts.tell(undefined, 'checkout.notPaid');
+    if (!isKnown) await this.alerts.tell(undefined, 'checkout.unsure');
+    else if (!paymentsMade.length) await this.alerts.tell(undefined, 'checkout.notPaid');
     if (isKnown && !paymentsMade.length) return false;
     return { ...nothingNew, paymentsMade };
   }

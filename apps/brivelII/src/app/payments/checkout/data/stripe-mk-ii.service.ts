@@ -235,7 +235,7 @@ export class StripeMkIIService {
     if (outcome.status === 'completed') return outcome;
     this.note('confirmPaymentIntentError', outcome.error);
     if (outcome.status === 'unknown') return outcome;
-    void this.alerts.tell(
+    await this.alerts.tell(
       'checkout.error',
       outcome.error ?? 'checkout.failedAuthentication',
       'validate.okButton',

@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCollected, isOwnWish } from '@common/invoices';
+import { sumOf } from '@common/money';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 
@@ -34,14 +35,20 @@ export class UnpaidWishesService {
     return known ? [known] : this.invoices.createInvoices(request);
   }
 
-  /** Who turned back at the till would owe it, and be reminded of it. True once it is gone. */
-  async offerBack({ stripeInvoiceId }: Pick<Invoice, 'stripeInvoiceId'>): Promise<boolean> {
+  /** Who turned back at the till would owe these, and be reminded of them. True once they are gone. */
+  async offerBack(...ordered: Pick<Invoice, 'stripeInvoiceId'>[]): Promise<boolean> {
     const due = (await this.invoices.getPaymentsDue(undefined, true)) || [];
-    const open = due.find((invoice) => invoice.stripeInvoiceId === stripeInvoiceId);
-    if (!open || open.inProgress || isCollected(open)) return false;
+    const open = due.filter(
+      (invoice) =>
+        ordered.some(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId) &&
+        !invoice.inProgress &&
+        !isCollected(invoice),
+    );
+    const [first] = open;
+    if (!first) return false;
     const wish = {
-      amount: this.money.format(open.amount, open.currency),
-      name: open.invoiceProducts[0]?.title ?? '',
+      amount: this.money.format(sumOf(open.map(({ amount }) => amount)), first.currency),
+      name: open.map(({ invoiceProducts: [line] }) => line?.title ?? '').join(', '),
     };
     const isTakenBack = await this.alerts.confirm(
       'unpaidWish.header',
@@ -49,7 +56,11 @@ export class UnpaidWishesService {
       'unpaidWish.takeBack',
       'unpaidWish.keep',
     );
-    return isTakenBack && (await this.invoices.deleteStripeInvoice(stripeInvoiceId)) !== false;
+    if (!isTakenBack) return false;
+    for (const { stripeInvoiceId } of open) {
+      if ((await this.invoices.deleteStripeInvoice(stripeInvoiceId)) === false) return false;
+    }
+    return true;
   }
 }
 

@@ -53,6 +53,11 @@ interface BasketLine extends BasketEntry, Chosen {
       justify-content: space-between;
       padding-block-end: var(--space-2);
     }
+    .line {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+    }
     #undecided {
       padding-block-end: var(--space-2);
     }
@@ -130,10 +135,10 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       for (const { product, line } of this.counted()) {
         const made = await this.order(product, line);
         // What couldn't be ordered is no reason to pay for the rest unasked.
-        if (!made) return await this.end(extras.length ? 'reload' : false);
+        if (!made) return await this.giveUp(extras);
         extras.push(...made);
       }
-      await this.payInvoices([this.invoiceToPay(), ...extras], way, extras.length > 0);
+      await this.payInvoices(extras, way);
     } finally {
       this.isPaying.set(false);
     }
@@ -202,11 +207,8 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     return undefined;
   }
 
-  private async payInvoices(
-    invoices: Invoice[],
-    way: 'STRIPE' | 'GOCARDLESS',
-    hasExtras: boolean,
-  ): Promise<void> {
+  private async payInvoices(extras: Invoice[], way: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
+    const invoices = [this.invoiceToPay(), ...extras];
     const { userAccountId } = this.currentUser();
     const { userTeams } = this.invoiceToPay();
     const needsReload = this.willRequireReload();
@@ -217,11 +219,17 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
         : await this.debits.checkMandateAndPay(invoices, userAccountId, userTeams, needsReload);
     const result = outcome && (outcome.needsReload || needsReload ? 'reload' : true);
     this.payments.setPaymentSuccess(result);
-    // What was ordered is owed now, even if it wasn't paid.
-    await this.end(result || (hasExtras && 'reload'));
+    if (!result) return this.giveUp(extras);
+    await this.end(result, 'payments#history');
   }
 
-  private async end(result: PaymentResult, target = 'payments#history'): Promise<void> {
+  /** What was ordered besides is owed now, though nobody paid for it. */
+  private async giveUp(extras: Invoice[]): Promise<void> {
+    if (extras.length) await this.wishes.offerBack(...extras);
+    await this.end(extras.length ? 'reload' : false, 'payments');
+  }
+
+  private async end(result: PaymentResult, target: string): Promise<void> {
     await this.close(result);
     if (this.fromNewsfeed()) await this.nav.navigateForward(`/app/${target}`);
   }
