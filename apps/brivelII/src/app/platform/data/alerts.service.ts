@@ -40,6 +40,7 @@ export class AlertsService {
 
   /** Makes an alert without showing it. */
   async create(options: Alert): Promise<HTMLIonAlertElement> {
+    await this.language.whole();
     const text = (value?: string) => value && this.language.text(value);
     const alert = await this.controller.create({
       ...options,

@@ -28,7 +28,8 @@ export class SheetsService {
   private readonly language = inject(LanguageService);
 
   /** Makes a sheet without showing it. What people or the club named stands on its buttons as it is. */
-  create<T>(options: Sheet<T>): Promise<HTMLIonActionSheetElement> {
+  async create<T>(options: Sheet<T>): Promise<HTMLIonActionSheetElement> {
+    await this.language.whole();
     const text = (value?: string) => value && this.language.text(value);
     const isOwn = ({ text = '', role }: ActionSheetButton<T>) => role === 'cancel' || text.includes('.');
     return this.controller.create({
