@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'brannocs' });
 
-test('a parent says once who of the family takes part this season', async ({ page }) => {
+test('a parent says once who of the family takes part this season', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const ask = page.locator('ion-modal.show-modal');
   await expect(ask.getByRole('heading', { name: 'Season opt-in' })).toBeVisible();
@@ -10,6 +10,9 @@ test('a parent says once who of the family takes part this season', async ({ pag
   await expect(confirm).toBeDisabled();
   await ask.getByRole('group', { name: 'Noor' }).getByRole('button', { name: 'Out' }).click();
   await ask.getByRole('group', { name: 'Sami' }).getByRole('button', { name: 'In' }).click();
+  server.trouble('updateProfile', { refuse: 'Not today' });
+  await confirm.click();
+  await expect(page.getByText('Not today')).toBeVisible();
   await confirm.click();
   await expect(ask).toHaveCount(0);
 

@@ -54,7 +54,7 @@ export class SeasonOptInModalComponent extends ModalScreen<void> {
 
   protected readonly save = new Task(async () => {
     const season = this.currentClub().requireOptInSeasonId ?? 0;
-    await Promise.all(
+    const saved = await Promise.all(
       this.peopleNeedingOptIn().flatMap(({ userAccountId, address }) =>
         address
           ? this.book.updateProfileFields({
@@ -66,7 +66,8 @@ export class SeasonOptInModalComponent extends ModalScreen<void> {
           : [],
       ),
     );
-    await this.close();
+    // Who reads why it was refused keeps their answers for another try.
+    if (!saved.includes(false)) await this.close();
   });
 
   constructor() {

@@ -57,6 +57,9 @@ export class PublishEventComponent {
     return title.toLowerCase().includes(name.toLowerCase()) ? title : `${name} ${title}`;
   });
 
+  /** Of a team in which nobody wants to be named there is nothing to show. */
+  protected readonly isNamed = computed(() => this.openEvent().selectedTeam.some(Boolean));
+
   private readonly start = computed(() => startOf(this.event()));
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
