@@ -9,6 +9,7 @@ import type { SitePage } from '@common/wire/website';
 import { pageRoute } from './publish-routes';
 import { RoPublishService } from './ro-publish.service';
 import { liveAddress } from './site-links';
+import { SiteWriter } from './site-writer';
 
 /** Hands on a page of the website. Who follows the link finds it: one that was never published is published first. */
 @Injectable({ providedIn: 'root' })
@@ -18,6 +19,7 @@ export class PageSharingService {
   private readonly readers = inject(RoPublishService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
+  private readonly writer = inject(SiteWriter);
 
   async share(page: SitePage, club: ClubRecord): Promise<void> {
     const { title, description } = page;
@@ -38,6 +40,8 @@ export class PageSharingService {
   /** False when visitors don't find it: not everybody may publish. */
   async publishFirst(page: SitePage, club: ClubRecord): Promise<boolean> {
     if (page.lastPublishedTimestamp || !isPublicPage(page)) return true;
+    // Others only publish what they wrote about an event.
+    if (!this.writer.mayEdit(club) && !page.data.eventFixtureId) return false;
     return this.loader.withLoader(() => this.readers.publishRoutes([pageRoute(page.url)], false, club));
   }
 
