@@ -39,6 +39,7 @@ import { UploadPreviewComponent } from '@app/shared/components/upload-progress.c
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
@@ -92,10 +93,11 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
   selector: 'app-push-notifications',
   imports: [
     ionic,
-    ModalHeadComponent,
     ChatMessageComponent,
     DateTimePipe,
     EmojiPanelComponent,
+    InvalidDirective,
+    ModalHeadComponent,
     NgTemplateOutlet,
     RecipientChipsComponent,
     TranslatePipe,

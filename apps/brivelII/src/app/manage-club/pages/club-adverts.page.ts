@@ -11,6 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -29,6 +30,7 @@ import { ManageService } from '../data/manage.service';
     ClubAdvertCardComponent,
     DateTimePipe,
     DndDirective,
+    InvalidDirective,
     StandardHeaderComponent,
     TranslatePipe,
   ],

@@ -12,6 +12,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -29,7 +30,7 @@ type Consent = 'photo' | 'publication';
 /** What holds for the whole club: its season, consents, newsfeed, currency and handle. */
 @Component({
   selector: 'app-edit-club-details',
-  imports: [ionic, KnownComponent, TranslatePipe],
+  imports: [ionic, InvalidDirective, KnownComponent, TranslatePipe],
   templateUrl: './edit-club-details.page.html',
 })
 export class EditClubDetailsPage {

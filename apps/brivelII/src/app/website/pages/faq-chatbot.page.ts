@@ -3,6 +3,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -34,7 +35,7 @@ const desktopActions = [
 /** Changes how the assistant answers a question, or teaches it another. Closes once that is saved. */
 @Component({
   selector: 'app-faq-chatbot',
-  imports: [ionic, ModalHeadComponent, BotMessageComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, BotMessageComponent, InvalidDirective, KnownComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate" />
     <ion-content (ionInput)="hasChanges.set(true)">
@@ -103,8 +104,7 @@ const desktopActions = [
           autoGrow
           [label]="'chatBot.rich' | translate"
           [value]="payload()"
-          [class.ion-invalid]="!isSound()"
-          [class.ion-touched]="!isSound()"
+          [appInvalid]="!isSound()"
           [errorText]="'chatBot.unsound' | translate"
           (ionInput)="payload.set($event.detail.value ?? '')"
           (ionBlur)="formatJSON()"

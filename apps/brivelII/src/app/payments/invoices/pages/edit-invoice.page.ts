@@ -1,5 +1,6 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
@@ -16,7 +17,7 @@ type Field = 'cardCost' | 'cashCost';
 /** Changes what one invoice asks. */
 @Component({
   selector: 'app-edit-invoice',
-  imports: [ionic, ModalHeadComponent, CurrencySymbolPipe, TranslatePipe],
+  imports: [ionic, CurrencySymbolPipe, InvalidDirective, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="header() | translate" />
     <ion-content>
@@ -27,8 +28,7 @@ type Field = 'cardCost' | 'cashCost';
           inputmode="decimal"
           [label]="'teamPayments.' + field | translate: { currency: invoice().currency.toUpperCase() }"
           [value]="typed()[field]"
-          [class.ion-invalid]="wrong() === field"
-          [class.ion-touched]="wrong() === field"
+          [appInvalid]="wrong() === field"
           [errorText]="'teamPayments.editInvoiceInvalidValue' | translate"
           (ionInput)="type(field, $event.detail.value ?? '')"
         >
