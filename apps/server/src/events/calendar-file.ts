@@ -1,11 +1,13 @@
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths, type Session } from '../handlers';
-import { areaState, type World } from '../world';
+import { areaState, type KeptClub, type World } from '../world';
 import { eventsOf, type KeptEvent } from './state';
 
 const folder = '/brivel/calendars/';
 const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 
 interface Followed {
   club: string;
@@ -48,7 +50,7 @@ export const calendarPaths = (world: World): Paths => ({
       'VERSION:2.0',
       'PRODID:-//Brivel//Team calendar//EN',
       `X-WR-CALNAME:${plain(name)}`,
-      ...planned(world, file).flatMap((event) => entry(event, file.club)),
+      ...planned(world, file).flatMap((event) => entry(event, world.clubs.get(file.club) as KeptClub)),
       'END:VCALENDAR',
     ];
     return new File('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n', {
@@ -65,20 +67,31 @@ function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): Kept
   );
 }
 
-function entry(event: KeptEvent, club: string): string[] {
-  const { eventFixtureId, title, editedDate, endDate = -1, locationAddress } = event;
-  const start = startOf(event);
+function entry(event: KeptEvent, { club, timezone: zone }: KeptClub): string[] {
+  const { eventFixtureId, title, editedDate, locationAddress } = event;
   return [
     'BEGIN:VEVENT',
     `UID:${eventFixtureId}@${club}.brivel`,
     `DTSTAMP:${utc(editedDate)}`,
-    `DTSTART:${utc(start)}`,
-    `DTEND:${utc(endDate > start ? endDate : start + 2 * HOUR)}`,
+    ...when(event, zone),
     `SUMMARY:${plain(title)}`,
     ...(locationAddress?.venueName ? [`LOCATION:${plain(locationAddress.venueName)}`] : []),
     ...(isCancelled(event) ? ['STATUS:CANCELLED'] : []),
     'END:VEVENT',
   ];
+}
+
+/** While its time isn't known, an event takes the day: at midnight a phone would ring. */
+function when(event: KeptEvent, zone: string): string[] {
+  const start = startOf(event);
+  const day = DateTime.fromMillis(start, { zone });
+  if (event.matchTime <= 0 && day.hour + day.minute === 0) {
+    return [`DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`];
+  }
+  const { endDate = -1 } = event;
+  // A party ends on the next day; its times are all kept on the first.
+  const lastsTo = [endDate, endDate + DAY].find((end) => end > start && end < start + DAY / 2);
+  return [`DTSTART:${utc(start)}`, `DTEND:${utc(lastsTo ?? Math.max(endDate, start + 2 * HOUR))}`];
 }
 
 /** "20260314T140000Z" */

@@ -5,8 +5,10 @@ import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
 import { clockOf } from '../clock';
+import type { File, PathRequest } from '../handlers';
 import { asking } from '../testing/asking';
 import { World } from '../world';
+import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
 import { calendarOf, type KeptEvent } from './state';
 
@@ -108,6 +110,28 @@ it('keeps the newer word when an older one comes late from a phone without a net
   const again = { ...mark, position: '' };
   expect((await ask(coach, 'selectForEvent', again, { waited: 600_000 })).eventUser.selected).toBe(-1);
   expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
+});
+
+it('gives calendar programs the day while a time isn’t known, and lets a party end after midnight', async () => {
+  const { ask, world, next, change } = setUp();
+  const { eventFixtureId, startDate, contactLabelIds } = next('Women’s 2nds');
+  const { url } = await ask(player, 'getTeamCalendar', { contactLabelId: contactLabelIds[0]! });
+  const day = DateTime.fromMillis(startDate, { zone: 'Europe/London' }).startOf('day');
+  const times = (fields: Partial<KeptEvent>) => {
+    change({ eventFixtureId } as KeptEvent, fields);
+    const rest = url.split('/').at(-1)!;
+    const file = calendarPaths(world)['GET /brivel/calendars/']!({ rest } as PathRequest) as File;
+    const entry = String(file.content)
+      .split('END:VEVENT')
+      .find((text) => text.includes(`UID:${eventFixtureId}@`))!;
+    return entry.split('\r\n').filter((line) => /^DT(START|END)/.test(line));
+  };
+  expect(times({ startDate: day.toMillis(), matchTime: -1 })).toEqual([
+    `DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`,
+  ]);
+  const utc = (hour: number) => day.plus({ hours: hour }).toUTC().toFormat("yyyyMMdd'T'HHmmss'Z'");
+  const party = { matchTime: day.plus({ hours: 20 }).toMillis(), endDate: day.plus({ hours: 1 }).toMillis() };
+  expect(times(party)).toEqual([`DTSTART:${utc(20)}`, `DTEND:${utc(25)}`]);
 });
 
 it('lets only managers change an event or pick its team, and of those with a limit only some', async () => {
