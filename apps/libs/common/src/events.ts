@@ -42,18 +42,25 @@ export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate'
   return matchTime > 0 ? matchTime : startDate;
 }
 
+const DAY = 86_400_000;
+
+/** Whether it is still to come. While its time isn't known, it may be at any time of its day. */
+export const isAhead = (
+  { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
+  now = Date.now(),
+): boolean => (matchTime > 0 ? matchTime : startDate + DAY) > now;
+
 /** Until when members may answer; undefined for as long as they like. */
-export function answersUntil({
-  startDate,
-  responseOptions,
-}: Pick<EventFixture, 'startDate' | 'responseOptions'>): number | undefined {
-  const deadline = responseOptions?.availabilityDeadline ?? 0;
-  return deadline > 0 ? startDate - deadline : undefined;
+export function answersUntil(
+  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'responseOptions'>,
+): number | undefined {
+  const deadline = event.responseOptions?.availabilityDeadline ?? 0;
+  return deadline > 0 ? startOf(event) - deadline : undefined;
 }
 
 /** Then only managers of the event change answers. */
 export function deadlinePassed(
-  event: Pick<EventFixture, 'startDate' | 'responseOptions'>,
+  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'responseOptions'>,
   now = Date.now(),
 ): boolean {
   const until = answersUntil(event);

@@ -1,4 +1,4 @@
-import { isLiveEvent, startOf } from '@common/events';
+import { isAhead, isLiveEvent } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { EventFixture, EventsMethods } from '@common/wire/events';
@@ -280,7 +280,7 @@ function change(
   const event = { ...known, ...fields(known), editedDate: now(view) };
   view.calendar.events.set(known.eventFixtureId, event);
   // Who was there, or not, needs no word of it.
-  if (news && startOf(event) > Date.now()) {
+  if (news && isAhead(event)) {
     const isOff = news === 'cancelled';
     const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;
     tell(view, session, event, news, { reason, ...(isOff && { paid: paidFor(session, event) }) });

@@ -1,4 +1,4 @@
-import { isDrafted, isLiveEvent, isSelected } from '@common/events';
+import { isAhead, isDrafted, isLiveEvent, isSelected } from '@common/events';
 import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { member } from '../contacts/doors';
@@ -118,7 +118,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const isAsked = (event: KeptEvent) =>
       eventFixtureIds?.some((id) => isIt(id, event.eventFixtureId)) ??
-      (event.startDate > Date.now() &&
+      (isAhead(event) &&
         eventTypes.includes(event.eventType) &&
         event.contactLabelIds.some((team) => contactLabelIds.some((id) => isIt(id, team))));
     const events = [...view.calendar.events.values()].filter((event) => isLiveEvent(event) && isAsked(event));

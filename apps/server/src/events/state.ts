@@ -1,4 +1,4 @@
-import { isAnnounced, isLiveEvent, isSelected } from '@common/events';
+import { isAhead, isAnnounced, isLiveEvent, isSelected } from '@common/events';
 import { isLive } from '@common/members';
 import type { Unseen } from '@common/sight';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
@@ -92,7 +92,7 @@ export class Calendar {
 
   /** What is still to come. */
   get planned(): KeptEvent[] {
-    return [...this.events.values()].filter((event) => isLiveEvent(event) && event.startDate > Date.now());
+    return [...this.events.values()].filter((event) => isLiveEvent(event) && isAhead(event));
   }
 
   private teamsAskedTo(event: KeptEvent): ReadonlySet<number> {

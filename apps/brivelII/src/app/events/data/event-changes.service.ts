@@ -4,7 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { isAhead, isCancelled, isLiveEvent } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { breath, EventBatchesService } from './event-batches.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -82,7 +82,7 @@ export class EventChangesService {
         other.eventFixtureId !== eventFixtureId &&
         other.eventType === eventType &&
         isLiveEvent(other) &&
-        other.startDate > Date.now(),
+        isAhead(other),
     );
     const following = others.filter((other) => other.startDate > startDate);
     if (!others.length) return [];
@@ -157,7 +157,7 @@ export class EventChangesService {
     const { eventType, eventFixtureId } = event;
     const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
     if (!others) return false;
-    const isExpected = !isCancelled(event) && startOf(event) > Date.now();
+    const isExpected = !isCancelled(event) && isAhead(event);
     const question = [
       this.language.text('events.editEvent.deleteText', { count: others.length + 1 }),
       ...(isExpected ? [this.language.text('events.editEvent.deleteSilent')] : []),

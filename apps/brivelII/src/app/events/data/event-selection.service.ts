@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { isDrafted, isSelected, startOf } from '@common/events';
+import { isAhead, isDrafted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
@@ -222,7 +222,7 @@ export class EventSelectionService {
   /** Once it has begun, nobody needs to hear who is in the team. */
   private notifies(): boolean {
     const event = this.view.event();
-    return !!event && startOf(event) > Date.now();
+    return !!event && isAhead(event);
   }
 
   private async loadOthers(event: EventFixture): Promise<void> {

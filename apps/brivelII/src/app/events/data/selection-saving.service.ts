@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { SelectionUpdate } from '@app/shared/data/selection-changes';
-import { isDrafted, isSelected, startOf } from '@common/events';
+import { isAhead, isDrafted, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
@@ -64,6 +64,6 @@ export class SelectionSavingService {
   /** Once it has begun, nobody needs to hear who is in the team. */
   private notifies(eventFixtureId: number): boolean {
     const event = this.events.find(eventFixtureId);
-    return !event || startOf(event) > Date.now();
+    return !event || isAhead(event);
   }
 }

@@ -1,4 +1,4 @@
-import { hasStarted, isCancelled, isSelected, startOf } from '@common/events';
+import { isAhead, isCancelled, isSelected, startOf } from '@common/events';
 import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -68,7 +68,7 @@ export function familyEvent(event: EventFixture, people: Person[]): FamilyEvent 
     .map((person) => ({ person, place: places.get(person.userAccountId) }))
     .filter(({ place }) => place || !eventUsersData);
   const toConfirm = (place?: EventUser) =>
-    !hasStarted(event) &&
+    isAhead(event) &&
     isSelected(place) &&
     !!event.publishOptions?.confirmSelection &&
     !((place?.acknowledgedSelection ?? -1) > 0);

@@ -1,4 +1,4 @@
-import { isLiveEvent } from '@common/events';
+import { isAhead, isLiveEvent } from '@common/events';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
@@ -14,7 +14,7 @@ export function eventsToUpdate(
   return events.filter(
     (event) =>
       event.eventType.toLowerCase() === kind &&
-      event.startDate > now &&
+      isAhead(event, now) &&
       isLiveEvent(event) &&
       event.contactLabelIds.some((id) => managedLabelIds.includes(id)),
   );

@@ -70,7 +70,8 @@ const MINUTE = 60_000;
   `,
 })
 export class AvailabilityDeadlineComponent {
-  readonly event = input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'responseOptions'>>();
+  readonly event =
+    input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'matchTime' | 'responseOptions'>>();
   readonly deadlineTimestamp = input<number>();
 
   protected readonly until = computed(() => this.deadlineTimestamp() ?? answersUntil(this.event()));

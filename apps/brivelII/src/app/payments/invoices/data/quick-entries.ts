@@ -1,4 +1,6 @@
+import { isAhead } from '@common/events';
 import { ProductType } from '@common/product-type';
+import type { EventFixture } from '@common/wire/events';
 import type { Refusal } from './refusals';
 
 /** What a quick link is about, as the pages of teams' payments call it. */
@@ -76,11 +78,12 @@ const AHEAD = 14 * DAY;
 const BACK = 28 * DAY;
 
 export function isFitting(
-  { startDate, eventType }: { startDate: number; eventType: string },
+  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'eventType'>,
   purpose: EventPurpose,
   now = Date.now(),
 ): boolean {
-  if (purpose === 'ticket') return eventType !== 'Fixture' && startDate > now && startDate < now + AHEAD;
+  const { startDate, eventType } = event;
+  if (purpose === 'ticket') return eventType !== 'Fixture' && isAhead(event, now) && startDate < now + AHEAD;
   if (purpose !== 'fine' && eventType !== 'Fixture') return false;
   return startDate < now && startDate > now - BACK;
 }
