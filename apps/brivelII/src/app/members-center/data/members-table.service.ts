@@ -230,7 +230,11 @@ export class MembersTableService {
     const { hockey, cricket } = this.bodies();
     const asked = hockey ? 'ehCovid' : cricket ? 'pcMatch' : 'ngbReg';
     const isJoinedShown = Environment.joinedColumnClubs.includes(club.club);
+    const isAdministrator = await this.access.may('clubAdmin');
     const columns = Object.entries(this.columns()).map(([key, column]) => {
+      // The server tells nobody else who has signed.
+      if (key === 'reFormComplete' && !isAdministrator)
+        return [key, { ...column, optional: false, visible: false }];
       if (key === asked) return [key, { ...column, optional: true, visible: key !== 'ngbReg' }];
       if (isJoinedShown && ['joined', 'created'].includes(key)) return [key, { ...column, visible: true }];
       return [key, column];
@@ -238,7 +242,7 @@ export class MembersTableService {
     const stored = await this.centre.getStoredColumns(TABLE, club);
     this.columns.set(withStored(Object.fromEntries(columns) as CentreColumns, stored));
     // Nobody waits for the sections of a club that has none yet.
-    if (await this.access.may('clubAdmin')) return this.managedSections.set([]);
+    if (isAdministrator) return this.managedSections.set([]);
     this.managedSections.set(await this.centre.getClubSectionsIManage());
     if (this.currentSections().length) void this.toasts.presentToast('membersCenter.limited');
     else await this.chooseSections();

@@ -126,6 +126,15 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     () => this.rows().filter(({ cells }) => cells.some(({ valid }) => valid === 'badEmail')).length,
   );
 
+  /** Who can't be added without an address; and when there is nobody of those, who seems to be there already. */
+  protected readonly leavable = computed(() => {
+    const why = this.withoutMail() ? 'badEmail' : 'known';
+    const rows = this.numbered().filter(({ cells, isKnown }) =>
+      why === 'known' ? isKnown : cells.some(({ valid }) => valid === why),
+    );
+    return { ids: new Set(rows.map(({ id }) => id)), why };
+  });
+
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   protected readonly list = new LongList<NumberedRow>({
@@ -229,12 +238,12 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   /** They come back into sight once the others are in. */
   protected async leaveOut(): Promise<void> {
     this.isTouched.set(true);
-    const isLeft = ({ cells }: ImportRow) => cells.some(({ valid }) => valid === 'badEmail');
-    const refusal = this.language.text('contactsImport.marks.badEmail');
-    const left = this.rows().filter(isLeft);
+    const { ids, why } = this.leavable();
+    const refusal = this.language.text(`contactsImport.marks.${why}`);
+    const left = this.rows().filter(({ id }) => ids.has(id));
     this.aside.update((rows) => [...rows, ...left.map((row) => ({ ...row, refusal }))]);
-    this.rows.update((rows) => rows.filter((row) => !isLeft(row)));
-    await this.checkValid();
+    this.rows.update((rows) => rows.filter(({ id }) => !ids.has(id)));
+    await this.checkValid(why === 'known');
   }
 
   protected async deleteRow({ id }: ImportRow): Promise<void> {
@@ -298,7 +307,8 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
 
   protected override async mayLeave(): Promise<boolean> {
     const text = this.hasImported ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
-    return !this.isTouched() || this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
+    const isDone = !this.isTouched() || !this.rows().length;
+    return isDone || this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
   }
 
   /** After a change of one row the person was told of all numbers already. */

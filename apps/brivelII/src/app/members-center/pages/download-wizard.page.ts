@@ -95,13 +95,15 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     labelsById((this.allLabels() ?? []).filter((label) => isLive(label) && isCurrent(label))),
   );
 
-  /** Answers are for administrators; the server holds it so, too. */
-  protected readonly kinds = computed(() =>
-    columnKinds.filter((kind) => {
+  /** Answers are for administrators, money for who keeps it; the server holds it so, too. */
+  protected readonly kinds = computed(() => {
+    const { clubAdmin, keepsMoney, keepsSectionMoney } = this.rights();
+    return columnKinds.filter((kind) => {
       if (kind === 'registrationPayee' && !this.viewMembershipInvoices()) return false;
-      return !kind.startsWith('registration') || this.rights().clubAdmin;
-    }),
-  );
+      if (kind === 'payments') return keepsMoney || keepsSectionMoney;
+      return !kind.startsWith('registration') || clubAdmin;
+    });
+  });
   protected readonly fieldSelect = signal<ColumnKind>('profile');
   protected readonly asked = resource({
     params: () => (this.kinds().includes('registration') ? this.club() : undefined),
@@ -119,7 +121,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const ofQuestions = (kind: 'registration' | 'registrationPayee') =>
       this.asked.isLoading() ? undefined : questionFields(this.questions(), kind);
     return {
-      profile: profileFields(this.columns(), asksHockeyConsent(this.club(), this.user())),
+      profile: profileFields(this.columns(), asksHockeyConsent(this.club(), this.user())).filter(
+        ({ label }) => label !== 'reFormComplete' || this.rights().clubAdmin,
+      ),
       registration: ofQuestions('registration'),
       registrationPayee: ofQuestions('registrationPayee'),
       payments: paymentFields(!!this.viewMembershipInvoices()),
