@@ -27,17 +27,14 @@ test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
   test('is told when the club can’t say who waits, and asks again', async ({ page, server }) => {
+    // Else the list of all members would tell.
+    server.trouble('syncAddressBook', { refuse: 'Not today' });
     await page.goto('/app/notifications');
     await expect(page.getByText(/in the waiting room/)).toBeVisible();
-    // The notification may ask once more meanwhile.
-    for (let time = 0; time < 2; time++) server.trouble('waitingUsers', { refuse: 'Not today' });
+    server.trouble('waitingUsers', { refuse: 'Not today' });
     await page.getByText(/in the waiting room/).click();
-    const again = page.getByRole('alert').getByRole('button', { name: 'Try again' });
-    await again.click();
-    await expect(async () => {
-      if (await again.isVisible()) await again.click();
-      await expect(page.locator('article', { hasText: 'Laila Haddad' })).toBeVisible({ timeout: 2000 });
-    }).toPass();
+    await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click();
+    await expect(page.locator('article', { hasText: 'Laila Haddad' })).toBeVisible();
   });
 });
 
