@@ -13,11 +13,7 @@ import { SiteWordPipe } from '../site-word.pipe';
     <div class="venue bg-white">
       @if (map(); as map) {
         <div>
-          <img
-            [attr.src]="map"
-            [attr.alt]="'Map: {place}' | siteWord: { place: venue().venueName }"
-            loading="lazy"
-          />
+          <img [attr.src]="map" [attr.alt]="'Map: {place}' | siteWord: { place: place() }" loading="lazy" />
         </div>
       }
       <div class="venue-text">
@@ -45,7 +41,7 @@ import { SiteWordPipe } from '../site-word.pipe';
 export class EventVenueCardComponent {
   private readonly language = inject(SiteLanguageService);
 
-  readonly venue = input.required<EventVenue>();
+  readonly venue = input.required<Partial<EventVenue>>();
   readonly event = input.required<EventFixture>();
   readonly mapUrl = input<string>();
 

@@ -1,5 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { Environment } from '@common/environment';
+import { isPublicPage } from '@common/site-pages';
 import type { HomePageData } from '../../data/home-page';
 import { isWebAddress, liveAddress } from '../../data/site-links';
 import { SiteWriter } from '../../data/site-writer';
@@ -65,9 +66,11 @@ export class LatestNewsComponent extends SitePartComponent {
   protected readonly news = signal<NewsListItem[]>([]);
   /** The first page may lead elsewhere. */
   private readonly newsUrl = signal('');
+  /** Where all news are, until the webmaster names a page for it. */
+  private readonly newsIndex = signal('');
   protected readonly all = computed(() => {
     const { mainNewsPage } = this.siteSettings();
-    const page = (this.isHome() && this.newsUrl()) || mainNewsPage;
+    const page = (this.isHome() && this.newsUrl()) || mainNewsPage || this.newsIndex();
     return page && (isWebAddress(page) ? page : pageAddress(page));
   });
 
@@ -75,8 +78,9 @@ export class LatestNewsComponent extends SitePartComponent {
     const news = await this.webDataService.latestNews(this.siteSettings());
     // One more beside an article, which leaves itself out.
     this.news.set(news.slice(0, this.isHome() ? 3 : BESIDE + 1));
-    if (!this.isHome()) return;
     const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    this.newsIndex.set(pages.find((page) => page.template === 'News index' && isPublicPage(page))?.url ?? '');
+    if (!this.isHome()) return;
     const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;
     this.newsUrl.set(home?.newsUrl ?? '');
     void this.writeSlides();

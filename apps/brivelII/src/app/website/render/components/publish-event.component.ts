@@ -69,6 +69,12 @@ export class PublishEventComponent {
     this.event().matchTime > 0 ? this.dates.toFormat(this.start(), 'HH:mm') : '',
   );
 
+  /** While one is still to be found, the page says so. */
+  protected readonly venue = computed(() => {
+    const { locationAddress, matchLocation } = this.event();
+    return locationAddress ?? (matchLocation || this.start() > Date.now() ? {} : undefined);
+  });
+
   protected readonly result = computed(() => {
     const [event, { sportCodeId }] = [this.event(), this.openEvent()];
     if (!this.isMatch() || !hasScore(event) || this.isCancelled()) return undefined;
