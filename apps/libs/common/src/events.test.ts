@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { answersUntil, isAhead, isOver } from './events';
+import { isAhead, isOver } from './events';
 
 const [today, hour] = [86_400_000 * 100, 3_600_000];
 
@@ -15,9 +15,6 @@ test.each([
 
 test('an event counts from its time, and may be at any time of its day while none is set', () => {
   const event = { startDate: today, matchTime: today + 19 * hour };
-  expect(answersUntil({ ...event, responseOptions: { availabilityDeadline: 2 * hour } })).toBe(
-    today + 17 * hour,
-  );
   expect([18, 20].map((at) => isAhead(event, today + at * hour))).toEqual([true, false]);
   const unset = { startDate: today, matchTime: -1 };
   expect([18, 25].map((at) => isAhead(unset, today + at * hour))).toEqual([true, false]);

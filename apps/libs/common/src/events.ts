@@ -50,17 +50,21 @@ export const isAhead = (
   now = Date.now(),
 ): boolean => (matchTime > 0 ? matchTime : startDate + DAY) > now;
 
-/** Until when members may answer; undefined for as long as they like. */
-export function answersUntil(
-  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'responseOptions'>,
-): number | undefined {
-  const deadline = event.responseOptions?.availabilityDeadline ?? 0;
-  return deadline > 0 ? startOf(event) - deadline : undefined;
+/**
+ * Until when members may answer; undefined for as long as they like. It counts from the day, not from the event's time:
+ * the server closes answers then, and clubs have set their deadlines by it.
+ */
+export function answersUntil({
+  startDate,
+  responseOptions,
+}: Pick<EventFixture, 'startDate' | 'responseOptions'>): number | undefined {
+  const deadline = responseOptions?.availabilityDeadline ?? 0;
+  return deadline > 0 ? startDate - deadline : undefined;
 }
 
 /** Then only managers of the event change answers. */
 export function deadlinePassed(
-  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'responseOptions'>,
+  event: Pick<EventFixture, 'startDate' | 'responseOptions'>,
   now = Date.now(),
 ): boolean {
   const until = answersUntil(event);

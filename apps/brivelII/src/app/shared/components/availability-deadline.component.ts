@@ -70,8 +70,7 @@ const MINUTE = 60_000;
   `,
 })
 export class AvailabilityDeadlineComponent {
-  readonly event =
-    input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'matchTime' | 'responseOptions'>>();
+  readonly event = input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'responseOptions'>>();
   readonly deadlineTimestamp = input<number>();
 
   protected readonly until = computed(() => this.deadlineTimestamp() ?? answersUntil(this.event()));
