@@ -196,7 +196,12 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
   protected readonly jsonObject = computed(() => readRichResponse(this.payload()));
   protected readonly isSound = computed(() => !this.payload().trim() || !!this.jsonObject());
   protected readonly isReady = computed(
-    () => !this.stored.isLoading() && !this.stored.error() && !!this.displayName().trim() && this.isSound(),
+    () =>
+      !this.stored.isLoading() &&
+      !this.stored.error() &&
+      !!this.displayName().trim() &&
+      (!!this.messageText().trim() || !!this.jsonObject()) &&
+      this.isSound(),
   );
   protected readonly actions = actions;
   protected readonly desktopActions = desktopActions;
