@@ -8,6 +8,12 @@ test.each([
   ['began this morning and has no end', { startDate: today, matchTime: today + 9 * hour }, 20, false],
   ['is still on', { startDate: today, matchTime: today + 9 * hour, endDate: today + 11 * hour }, 10, false],
   ['has ended', { startDate: today, matchTime: today + 9 * hour, endDate: today + 11 * hour }, 12, true],
+  [
+    'ends after midnight',
+    { startDate: today, matchTime: today + 20 * hour, endDate: today + hour },
+    24.5,
+    false,
+  ],
   ['was yesterday', { startDate: today - 24 * hour, matchTime: -1, endDate: -1 }, 1, true],
 ])('an event that %s', (_, event, at, over) => {
   expect(isOver(event, today, today + at * hour)).toBe(over);

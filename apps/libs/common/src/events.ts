@@ -116,14 +116,22 @@ export function managesEvent(
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
+/** When it ends, if that is known. A party that ends after midnight has all its times on its first day. */
+export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>): number | undefined {
+  const [start, end = -1] = [startOf(event), event.endDate ?? -1];
+  if (end > start) return end;
+  const nextDay = end + DAY;
+  return end > 0 && nextDay - start < DAY / 2 ? nextDay : undefined;
+}
+
 /** Whether its end has passed, or its day when it has none; `today` is the midnight with which this one began. */
 export function isOver(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>,
   today: number,
   now = Date.now(),
 ): boolean {
-  const end = event.endDate ?? -1;
-  return end > startOf(event) ? end < now : startOf(event) < today;
+  const end = endOf(event);
+  return end ? end < now : startOf(event) < today;
 }
 
 /** Whether it has begun: then there are results and fees. */

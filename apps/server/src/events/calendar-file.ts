@@ -1,4 +1,4 @@
-import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { endOf, isCancelled, isLiveEvent, startOf } from '@common/events';
 import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths, type Session } from '../handlers';
@@ -7,7 +7,6 @@ import { eventsOf, type KeptEvent } from './state';
 
 const folder = '/brivel/calendars/';
 const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 
 interface Followed {
   club: string;
@@ -88,10 +87,7 @@ function when(event: KeptEvent, zone: string): string[] {
   if (event.matchTime <= 0 && day.hour + day.minute === 0) {
     return [`DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`];
   }
-  const { endDate = -1 } = event;
-  // A party ends on the next day; its times are all kept on the first.
-  const lastsTo = [endDate, endDate + DAY].find((end) => end > start && end < start + DAY / 2);
-  return [`DTSTART:${utc(start)}`, `DTEND:${utc(lastsTo ?? Math.max(endDate, start + 2 * HOUR))}`];
+  return [`DTSTART:${utc(start)}`, `DTEND:${utc(endOf(event) ?? start + 2 * HOUR)}`];
 }
 
 /** "20260314T140000Z" */

@@ -87,11 +87,11 @@ export class SelectionColumnComponent {
   protected readonly details = computed(() => {
     const event = this.event();
     if (!event) return this.language.text('selectionManager.noEvent');
-    const { homeFixture, meetTime, matchTime, startDate, eventType } = event;
+    const { homeFixture, meetTime, matchTime, eventType } = event;
     const time = (millis: number) => this.dates.toFormat(millis, 'HH:mm');
     return [
-      matchTime > 0 || eventType !== 'Fixture'
-        ? this.language.text('selectionManager.start', { time: time(matchTime > 0 ? matchTime : startDate) })
+      matchTime > 0
+        ? this.language.text('selectionManager.start', { time: time(matchTime) })
         : this.language.text('event.timeTBC'),
       meetTime > 0 && this.language.text('selectionManager.meet', { time: time(meetTime) }),
       eventType === 'Fixture' && homeFixture !== 'Unknown' && this.language.text(`event.${homeFixture}`),
